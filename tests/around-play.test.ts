@@ -108,6 +108,7 @@ inEachHome({ books: [book], saves }, home => {
     await say(page, "等");
     await page.locator(".msg.latest .bubble").waitFor();
     await expect.poll(() => texts.count()).toBeLessThanOrEqual(atFirst + 2);
+    expect(await page.locator(".msg").count()).toBeLessThan(90);
   });
 
   test("a correction far back in a long story is gone on with there when its page has ended", async () => {

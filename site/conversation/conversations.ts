@@ -518,6 +518,18 @@ export async function loadOlder(play: Play, turns = PAGE): Promise<void> {
   }
 }
 
+/** Whoever goes on at the end has done with what was read, marked or searched far above: it would slow every turn down. */
+export function latestOf(
+  messages: MessageRow[],
+  { hasOlder, editing }: PlayState,
+): Pick<PlayState, "messages" | "hasOlder"> {
+  const surplus = messages.length - 2 * PAGE;
+  if (surplus <= 0 || editing) return { messages, hasOlder };
+  // Older ones are asked for by the turn, which begins with an action.
+  const start = messages.findIndex((row, index) => row.query && index >= surplus);
+  return { messages: messages.slice(start), hasOlder: true };
+}
+
 /** With it characters speak until the reader chooses another. */
 const FIRST_MODEL = "MiniMax-M2.1";
 

@@ -5,7 +5,14 @@ import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
 import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
-import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
+import {
+  beginConversation,
+  beginVisit,
+  deleteConversation,
+  loadOlder,
+  meetOthers,
+  openConversation,
+} from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
 import { chosenModel, createPlay, fillIn, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
@@ -103,6 +110,16 @@ test("a reply says who wrote it, also when its reader has gone on at once", asyn
   });
   await sendTurn(play, "又点一盏");
   await until(play, ({ messages }) => messages.every(row => row.model));
+});
+
+test("only the latest turns of a long story stay on the page, and the others come back whole", async () => {
+  const play = await visit();
+  const actions = Array.from({ length: 43 }, (_, step) => `第${step}步`);
+  for (const action of actions) await sendTurn(play, action);
+  const actionsShown = () => play.state.messages.flatMap(({ query }) => query || []);
+  expect(actionsShown()).toEqual(actions.slice(-40));
+  await loadOlder(play);
+  expect(actionsShown()).toEqual(actions);
 });
 
 test("a greeting names the player as soon as the first turn has said who that is", async () => {

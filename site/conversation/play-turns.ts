@@ -6,7 +6,7 @@ import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
-import { lookAfterReply, meetOthers, reloadMessages } from "./conversations";
+import { latestOf, lookAfterReply, meetOthers, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { warningOf } from "./offences";
 import { placeFields } from "./play-place";
@@ -69,7 +69,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
   if (holds()) {
     const messages = [...withoutChoices(play.state), pending];
-    change(play, { values: inputs, messages, landing: { at: "end" } });
+    change(play, { values: inputs, ...latestOf(messages, play.state), landing: { at: "end" } });
     endIntro(play);
     if (!again) setDraft(play, play.state.draft, [...line.written.line.sent, { request: requestId, words }]);
   }
