@@ -1,4 +1,6 @@
+import { readFileSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { MessagesAnswer } from "../contract/play";
 import { newWorld } from "../online/worlds/worlds";
 import { sound } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
@@ -293,6 +295,34 @@ test.each([
         }),
     ).toEqual(["rgb(0, 0, 0)", true]);
   expect(await page.locator(":is(button, nav, textarea, .sidebar, .l-mobile-nav):visible").count()).toBe(0);
+});
+
+test("a long story is printed from its beginning, with its pictures", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another();
+  const reader = await site.signIn("new@example.com");
+  const [app_id, kind, request_id] = ["cloud-ledger", "image", crypto.randomUUID()];
+  const text = Array.from({ length: 60 }, (_, night) => `[USER]:\n第${night + 1}夜\n[AI]:\n潮退了。\n`).join("");
+  const story = await reader.post("/conversations/import", { app_id, request_id, format: "txt", name: "长夜", text });
+  const { items } = await reader.get<MessagesAnswer>(`/conversations/messages?conversation_id=${story.id}`);
+  const media = `/messages/${encodeURIComponent(items[1]?.id ?? "")}/media`;
+  const url = `data:image/png;base64,${readFileSync("assets/app.png", "base64")}`;
+  await reader.post(media, { app_id, action: "attach", kind, request_id, name: "灯", url });
+  const placement = { itemId: request_id, placement: "illustration", enabled: true };
+  await reader.post(media, { app_id, action: "place", kind, ...placement });
+
+  await visit("/play/cloud-ledger", "new@example.com");
+  await page.getByText("第60夜").waitFor();
+  expect(await page.getByText("第1夜", { exact: true }).count()).toBe(0);
+  await page.evaluate(() => {
+    window.print = () => {
+      const nights = document.querySelector(".chat-body")?.textContent?.match(/第\d+夜/g);
+      const pictures = [...document.querySelectorAll<HTMLImageElement>(".msg img")].filter(one => one.naturalWidth > 0);
+      document.title = `${nights?.length} ${pictures.length}`;
+    };
+  });
+  await page.keyboard.press("Control+p");
+  await expect.poll(() => page.title()).toBe("60 1");
 });
 
 /** The service is still writing when the page has lost it. */

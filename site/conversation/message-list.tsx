@@ -27,6 +27,7 @@ import type { Play } from "./play-state";
 import { PENDING, sendTurn } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
+import { usePrinting } from "./use-printing";
 
 interface ListParts extends Pick<MessageParts, "play" | "hasTools" | "tools" | "onOpen"> {
   config: PlayConfig;
@@ -54,6 +55,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const linkKeys = copiesAddresses(outcome => change(play, outcome));
   const follow = usePlace(play, list, room, messages[0]?.id, messages.at(-1)?.id);
   const wanted = useWanted(list, messages);
+  const isPrinting = usePrinting(play, list);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
@@ -109,6 +111,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
             cgImages={config.cg_images}
             isNearAtFirst={index >= messages.length - AT_FIRST}
             isWanted={wanted.has(index)}
+            isPrinting={isPrinting}
           />
         ))}
         {unfinished && (
@@ -142,10 +145,18 @@ interface MessageItemParts extends MessageParts {
   isNearAtFirst: boolean;
   /** Its text must be there although nobody reads it. */
   isWanted: boolean;
+  isPrinting: boolean;
 }
 
 /** One message. Far from what is being read only its place is there, so that a long story costs no more than a short one. */
-const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, isWanted, ...others }: MessageItemParts) {
+const Message = memo(function Message({
+  cgImages,
+  isLatest,
+  isNearAtFirst,
+  isWanted,
+  isPrinting,
+  ...others
+}: MessageItemParts) {
   const { play, row } = others;
   const place = useRef<HTMLElement>(null);
   const nearness = use(NearnessContext);
@@ -153,7 +164,7 @@ const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, isWan
   const hits = useState(false);
   const isEditing = usePart(play, state => state.editing?.id === row.id);
   useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
-  const isFar = !!height && !isEditing;
+  const isFar = !!height && !isEditing && !isPrinting;
   const parts = { ...others, isFar };
   return (
     <article

@@ -1,0 +1,32 @@
+import { type RefObject, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
+import { ALL, loadOlder } from "./conversations";
+import type { Play } from "./play-state";
+
+/** True while the story is printed: then all of it must be there. Paper doesn't wait, so what has to be fetched comes before. */
+export function usePrinting(play: Play, list: RefObject<HTMLElement | null>): boolean {
+  const [isPrinting, setPrinting] = useState(false);
+  useEffect(() => {
+    const begin = () => flushSync(() => setPrinting(true));
+    const end = () => setPrinting(false);
+    const fetchAndPrint = async (event: KeyboardEvent) => {
+      if (event.defaultPrevented || !(event.ctrlKey || event.metaKey) || !/^p$/i.test(event.key)) return;
+      event.preventDefault();
+      await loadOlder(play, ALL);
+      begin();
+      const pictures = [...(list.current?.querySelectorAll("img") ?? [])];
+      for (const picture of pictures) picture.loading = "eager";
+      await Promise.allSettled(pictures.map(picture => picture.decode()));
+      print();
+    };
+    addEventListener("keydown", fetchAndPrint);
+    addEventListener("beforeprint", begin);
+    addEventListener("afterprint", end);
+    return () => {
+      removeEventListener("keydown", fetchAndPrint);
+      removeEventListener("beforeprint", begin);
+      removeEventListener("afterprint", end);
+    };
+  }, [play, list]);
+  return isPrinting;
+}
