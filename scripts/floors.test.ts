@@ -74,6 +74,18 @@ test("every import leads downstairs", () => {
   expect(faults).toEqual([]);
 });
 
+const sheets = import.meta.glob(
+  "/site/{texts,worlds,conversation,works,play,studio,novel-editor,explore,characters,account,community,workshop,console}/*.css",
+);
+
+test("a page that was visited before restyles no other: its sheet stays when it is left", () => {
+  const owners = new Map<string, Set<string>>();
+  for (const file of Object.keys(sheets))
+    for (const [name] of readFileSync(`.${file}`, "utf8").matchAll(/^\.[\w-]+(?= \{|,$)/gm))
+      owners.set(name, (owners.get(name) ?? new Set()).add(dirname(file)));
+  expect([...owners].filter(([, folders]) => folders.size > 1)).toEqual([]);
+});
+
 /** The innermost folder with a floor of its own. */
 function folderOf(path: string): string | undefined {
   for (let folder = dirname(path); folder !== "/"; folder = dirname(folder))

@@ -46,7 +46,7 @@ export function CallOverlay({ call, play, character, onHangUp }: CallParts) {
       <h2 translate="no">{name}</h2>
       <p role="status">{phaseTexts[phase]}</p>
       <Clock />
-      <div className="l-said" translate="no">
+      <div className="l-call-said" translate="no">
         {said && (
           <p className="wr-hand">
             <span>你：</span>

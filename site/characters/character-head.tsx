@@ -91,7 +91,7 @@ function Models({ talk, ownText, ownVoice, voice, speechPrice }: HeadParts) {
   const models = usePart(play, state => state.models);
   const model = usePart(play, state => state.model);
   return (
-    <div className="l-models">
+    <div className="l-talk-models">
       {ownText.eff ? (
         <OwnModels
           label="文本模型 🌐"

@@ -88,7 +88,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
         <div className="l-draft-tools">
           <FileButton
             accept={pictureTypes.join()}
-            className="l-sign"
+            className="l-room-sign"
             disabled={!writing || attach.isBusy}
             onFile={file => void attach.run(file)}
           >
@@ -98,7 +98,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
           {hasSpeechRecognition() && (
             <button
               type="button"
-              className="l-sign"
+              className="l-room-sign"
               aria-label="语音输入"
               aria-pressed={dictation.isOn}
               disabled={!writing}

@@ -122,7 +122,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
         action={search}
       />
       {found && (
-        <ul className="l-found">
+        <ul className="l-room-found">
           {found.map(({ id, name, level }) => (
             <li key={id}>
               <span translate="no">{name}</span>

@@ -253,7 +253,7 @@ function StarMap({ name, isMoving, onTravel, children }: MapParts) {
         pressed.current = null;
       }}
     >
-      <div ref={chart} className="l-chart">
+      <div ref={chart} className="l-sky-chart">
         <svg
           className="l-orbits"
           viewBox="0 0 600 450"

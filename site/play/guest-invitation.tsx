@@ -27,7 +27,7 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
   const message = inviting.notice || inviting.failure;
 
   return (
-    <section className="l-invite">
+    <section className="l-guest-invite">
       <h3>从此存档邀请</h3>
       {guests.failure ? (
         <p role="alert">

@@ -94,7 +94,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
           )}
           {!memory && !failure && <p className="l-muted">正在读取本次轮回…</p>}
           {memory && isSummary && (
-            <div className="l-summary">
+            <div className="l-memory-text">
               <p className="l-muted">每轮结束后记录剧情进展，可在这里校正。</p>
               <textarea
                 className="l-writing"
