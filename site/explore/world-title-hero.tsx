@@ -60,11 +60,10 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
         <p className="l-byline">
           {text("author")} <Author world={world} />
         </p>
-        {summary && (
-          <p className="l-lead" translate="no">
-            {summary}
-          </p>
-        )}
+        {/* Also without words it parts the author from the terms, and keeps the buttons at their height. */}
+        <p className="l-lead" translate="no">
+          {summary}
+        </p>
         <dl className="l-terms">
           <div>
             <dt>{text("play")}</dt>
