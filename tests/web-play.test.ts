@@ -297,7 +297,7 @@ test.each([
   expect(await page.locator(":is(button, nav, textarea, .sidebar, .l-mobile-nav):visible").count()).toBe(0);
 });
 
-test("a long story is printed from its beginning, with its pictures", async () => {
+test("a long story is printed from its beginning, with its pictures, and stands where it stood afterwards", async () => {
   const { site } = web;
   const { page, visit } = await web.another();
   const reader = await site.signIn("new@example.com");
@@ -319,10 +319,15 @@ test("a long story is printed from its beginning, with its pictures", async () =
       const nights = document.querySelector(".chat-body")?.textContent?.match(/第\d+夜/g);
       const pictures = [...document.querySelectorAll<HTMLImageElement>(".msg img")].filter(one => one.naturalWidth > 0);
       document.title = `${nights?.length} ${pictures.length}`;
+      dispatchEvent(new Event("afterprint"));
     };
   });
+  const findEnd = async () => (await page.locator(".msg.latest").boundingBox())?.y;
+  const end = await findEnd();
   await page.keyboard.press("Control+p");
   await expect.poll(() => page.title()).toBe("60 1");
+  await expect.poll(() => page.locator(".msg .bubble").count()).toBeLessThan(60);
+  expect(await findEnd()).toBeCloseTo(end ?? 0, 0);
 });
 
 /** The service is still writing when the page has lost it. */

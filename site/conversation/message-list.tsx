@@ -145,6 +145,7 @@ interface MessageItemParts extends MessageParts {
   isNearAtFirst: boolean;
   /** Its text must be there although nobody reads it. */
   isWanted: boolean;
+  /** All of it must be there for the paper. On the screen it takes no more room than before. */
   isPrinting: boolean;
 }
 
@@ -164,17 +165,17 @@ const Message = memo(function Message({
   const hits = useState(false);
   const isEditing = usePart(play, state => state.editing?.id === row.id);
   useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
-  const isFar = !!height && !isEditing && !isPrinting;
-  const parts = { ...others, isFar };
+  const isNear = !height || isEditing;
+  const parts = { ...others, isFar: !isNear && !isPrinting };
   return (
     <article
       ref={place}
       className={`msg ${row.query ? "user" : "bot"}${isLatest ? " latest" : ""}${isEditing ? " editing" : ""}`}
       aria-label={row.query ? (play.place.isCharacter ? "你说的话" : "你的行动") : undefined}
       data-session-message={row.id}
-      style={isFar ? { blockSize: height } : undefined}
+      style={isNear ? undefined : { blockSize: height }}
     >
-      {(!isFar || isWanted) &&
+      {(!parts.isFar || isWanted) &&
         (row.query ? <ActionMessage {...parts} /> : <ReplyMessage {...parts} cgImages={cgImages} hits={hits} />)}
     </article>
   );
