@@ -4,7 +4,7 @@ import type { MessagesAnswer } from "../contract/play";
 import { newWorld } from "../online/worlds/worlds";
 import { sound } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
-import { newProfile, removeProfile } from "./harness";
+import { newProfile, removeProfile, say } from "./harness";
 import { ask } from "./homes";
 import { openWeb, type WebPage } from "./web-page";
 
@@ -313,6 +313,12 @@ test("a long story is printed from its beginning, with its pictures, and stands 
 
   await visit("/play/cloud-ledger", "new@example.com");
   await page.getByText("第60夜").waitFor();
+  // Nor does a word that is marked in what is being written bring all that was before.
+  site.models.reply(slowly("潮又涨了。", "灯亮了。"));
+  await say(page, "听");
+  await page.locator(".arriving").getByText("潮又涨了").dblclick();
+  await page.locator(".msg.latest .bubble").getByText("灯亮了").waitFor();
+  site.models.reply();
   expect(await page.getByText("第1夜", { exact: true }).count()).toBe(0);
   await page.evaluate(() => {
     window.print = () => {

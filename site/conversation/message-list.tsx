@@ -244,7 +244,7 @@ function useReadOut(
 
 /** The messages whose texts must be there although nobody reads them: the browser marks, copies and finds nothing else. */
 function useWanted(list: RefObject<HTMLDivElement | null>, messages: MessageRow[]) {
-  /** The messages in which a mark begins and ends, "" when that is beyond them. Null when nothing is marked here. */
+  /** The messages in which a mark begins and ends, "" when that is beyond them. Null when none is marked. */
   const [first, setFirst] = useState<string | null>(null);
   const [last, setLast] = useState("");
   /** The latest message when the browser's search was opened. Nobody tells when it is closed, so it ends with the next turn. */
@@ -252,13 +252,13 @@ function useWanted(list: RefObject<HTMLDivElement | null>, messages: MessageRow[
   const latest = messages.at(-1)?.id ?? "";
   useEffect(() => {
     const followMark = () => {
-      const selection = getSelection();
-      const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
-      const isHere = !!range && !!list.current && range.intersectsNode(list.current);
-      const start = isHere ? messageAt(range.startContainer) : null;
-      // From a caret somebody may mark on; between the messages it means nothing.
-      setFirst(start || !range?.collapsed ? start : null);
-      setLast(isHere ? messageAt(range.endContainer) : "");
+      const mark = getSelection();
+      if (!mark?.rangeCount) return setFirst(null);
+      const start = messageAt(mark.getRangeAt(0).startContainer);
+      const top = list.current?.querySelector("[data-session-message]");
+      setFirst(start || (top && mark.containsNode(top, true) ? "" : null));
+      // Firefox divides a mark where something can't be marked.
+      setLast(messageAt(mark.getRangeAt(mark.rangeCount - 1).endContainer));
     };
     // Keys that are pressed quickly copy before anybody has told of the mark.
     const events = ["selectionchange", "copy"];
