@@ -12,8 +12,8 @@ const lookOf = ({ appearance, character }: Bond): string => appearance || charac
 /** Has a portrait painted, which the user may take as the contact's picture. */
 export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void): void {
   if (!ctx.db.settings.mediaModels?.image?.model) {
-    ctx.toast("先选择图片服务并填写图像模型名称。");
     ctx.openSettings("models");
+    ctx.toast("先选择图片服务并填写图像模型名称。");
     return;
   }
   const work = workOf(bond);

@@ -5,7 +5,7 @@ import type { PageContext } from "../../kit/page-context";
 import { speak } from "../../kit/speak";
 import { pageActions } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
-import { avatar, bookArt, button, dotted } from "../../kit/world-ui";
+import { avatar, bookArt, button } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
 import { latestBooks, stamp } from "../../story/world-engine";
@@ -266,7 +266,7 @@ function memoryTab(_view: View, bond: Bond): Markup {
   const rows = bond.memories.map(
     ({ id, text, source, pinned, excluded, turnId, messageId }) => html`
       <li class="bd-letter ${excluded && "out"}" data-key="${id}">
-        <header>${dotted(html`<span>${source || "聊天记忆"}</span>`, excluded && html`<span>已停止引用</span>`)}</header>
+        <header><span>${source || "聊天记忆"}</span>${excluded && html`<i> · </i><span>已停止引用</span>`}</header>
         <p translate="no">${text}</p>
         <div class="bd-tools">
           ${(turnId || messageId) && tool("evidence", "查看出处", id)}
