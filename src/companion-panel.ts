@@ -6,6 +6,7 @@ import { type Appearance, mediumType } from "../contract/guest";
 import { applyAppearance, followAppearance } from "../kit/appearance";
 import { failureText, showStatus } from "../kit/failures";
 import { element, fill, html } from "../kit/markup";
+import { tellOfCutPaste } from "../kit/pasted-text";
 import { pressOnce } from "../kit/press-once";
 import { letterProse, showTexts } from "../kit/reply-text";
 import { redraw } from "../kit/world-redraw";
@@ -334,6 +335,7 @@ addEventListener("pagehide", () => call && endCall());
 
 dropBrokenPictures(document);
 pressOnce();
+tellOfCutPaste(sentence => say(sentence, true));
 document.body.append(page);
 showControls();
 followAppearance();

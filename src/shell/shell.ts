@@ -10,6 +10,7 @@ import { icon } from "../../kit/icons";
 import { element, esc, fill, html } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext, PageKey, SettingsTab } from "../../kit/page-context";
+import { tellOfCutPaste } from "../../kit/pasted-text";
 import { renamePictures } from "../../kit/picture-address";
 import { pressOnce } from "../../kit/press-once";
 import { showWhenTypeset } from "../../kit/typefaces";
@@ -173,6 +174,7 @@ async function start(parts: ShellParts): Promise<void> {
   desktop.onIncoming(file => void ctx.importWorld(file));
   desktop.onClose(() => void closing.ask());
   acceptDroppedBooks(file => ctx.importWorld(file), toast);
+  tellOfCutPaste(sentence => toast(sentence, "error"));
   void applyPreferences(db.settings, desktop);
   const lastPage = () =>
     parts.pages.find(({ key }) => key === db.settings.lastPage && key !== "create")?.key ?? "worlds";
