@@ -202,4 +202,10 @@ test("a text file becomes one new conversation, whatever its book would add", as
   const { items } = await window.get<MessagesAnswer>("/conversations/messages", { conversation_id: id });
   expect(items.map(row => row.query || row.answer)).toEqual(["等待", "灯\n\n1. 上船", "走"]);
   expect(items[1]?.plain_text).toBe(true);
+
+  window.connect();
+  window.answer = () => "**风**停了。";
+  await window.play({ conversation_id: id, regenerate: true, message_id: items[1]?.id });
+  const { items: renewed } = await window.get<MessagesAnswer>("/conversations/messages", { conversation_id: id });
+  expect(renewed.map(row => row.plain_text)).toEqual([false, false, true]);
 });

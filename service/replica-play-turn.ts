@@ -254,6 +254,8 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
     ...target,
     text,
     replicaEditedAnswer: false,
+    // A model writes Markdown, also where a transcript's plain text stood.
+    replicaExactTranscript: undefined,
     replicaRefreshRequest: textOf(body.request_id),
     replicaRefreshStatus: status,
     truncated: !!written?.cut,
