@@ -50,8 +50,8 @@ export async function installPackages(withTools) {
   const lock = join(root, "package-lock.json");
   const stamp = join(root, "node_modules", ".installed");
   const wanted = createHash("sha256").update(readFileSync(lock)).digest("hex");
-  // Packages that somebody has installed by hand may come with the tools.
-  const unknown = existsSync(join(root, "node_modules", "vitest")) ? "" : WITHOUT_TOOLS;
+  // Packages that somebody has installed by hand may come with the tools. What was broken off may be a mere folder.
+  const unknown = existsSync(join(root, "node_modules", "vitest", "package.json")) ? "" : WITHOUT_TOOLS;
   const [present, extent] = existsSync(stamp) ? readFileSync(stamp, "utf8").split(" ") : ["", unknown];
   if (present === wanted && (!withTools || extent !== WITHOUT_TOOLS)) return;
   if (await hasWaited()) return installPackages(withTools);

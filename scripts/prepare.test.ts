@@ -16,14 +16,16 @@ const { buildWhenStale, installPackages } = await import(
   /* @vite-ignore */ pathToFileURL(at("scripts/prepare.mjs")).href
 );
 
-test("a start after an installation that was broken off completes every package", async () => {
+test("a start after an installation that was broken off completes every package, and adds none", async () => {
   mkdirSync(at("tide"));
   writeFileSync(at("tide/package.json"), '{ "name": "tide", "version": "1.0.0" }');
   writeFileSync(at("tide/index.js"), "whole");
   execSync("npm pack ./tide && npm install --offline ./tide-1.0.0.tgz", { cwd: folder, stdio: "ignore" });
   for (const name of ["tide/index.js", ".package-lock.json"]) rmSync(at(`node_modules/${name}`));
+  mkdirSync(at("node_modules/vitest"));
   await installPackages(false);
   expect(readFileSync(at("node_modules/tide/index.js"), "utf8")).toBe("whole");
+  expect(readFileSync(at("node_modules/.installed"), "utf8")).toContain("without-tools");
 });
 
 test("an update ends with its start, and the next two starts install anew once", async () => {
