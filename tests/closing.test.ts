@@ -129,6 +129,8 @@ test("while a file dialog is open the window says so before it closes", async ()
   await answerBox(await driven.otherPage("还有文件对话框没有关闭"), "返回");
   choose(path);
   expect([await saved, readFileSync(path, "utf8")]).toEqual([path, "雾"]);
+  // Until the host has heard of the answer, closing once more is the same question.
+  await until(() => driven.platform.windows().length === 1);
   await closeWindow();
   await driven.application.ended;
 });
