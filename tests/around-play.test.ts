@@ -102,9 +102,21 @@ inEachHome({ books: [book], saves }, home => {
 
     await open("第二夜");
     await open("长夜");
+    let goOn = () => {};
+    const isSearching = new Promise<void>(done => (goOn = done));
+    home.models.reply(async function* () {
+      yield "雾";
+      await isSearching;
+      yield "散了。";
+    });
+    await say(page, "听");
+    await page.locator(".arriving").getByText("雾").waitFor();
     await page.keyboard.press("Control+F");
+    goOn();
+    await page.locator(".msg.latest .bubble").getByText("雾散了。").waitFor();
     // As the browser's own search does, from the beginning again when the end is reached.
     await expect.poll(() => page.evaluate('find("第1夜的灯", false, false, true)')).toBe(true);
+    home.models.reply();
     await say(page, "等");
     await page.locator(".msg.latest .bubble").waitFor();
     await expect.poll(() => texts.count()).toBeLessThanOrEqual(atFirst + 2);

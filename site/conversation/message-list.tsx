@@ -23,7 +23,7 @@ import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
 import { Presets } from "./opening";
-import type { Play } from "./play-state";
+import type { Landing, Play } from "./play-state";
 import { PENDING, sendTurn } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
@@ -54,7 +54,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const openId = usePart(play, state => state.openId);
   const linkKeys = copiesAddresses(outcome => change(play, outcome));
   const follow = usePlace(play, list, room, messages[0]?.id, messages.at(-1)?.id);
-  const wanted = useWanted(list, messages);
+  const wanted = useWanted(play, list, messages);
   const isPrinting = usePrinting(play, list);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
@@ -243,13 +243,13 @@ function useReadOut(
 }
 
 /** The messages whose texts must be there although nobody reads them: the browser marks, copies and finds nothing else. */
-function useWanted(list: RefObject<HTMLDivElement | null>, messages: MessageRow[]) {
+function useWanted(play: Play, list: RefObject<HTMLDivElement | null>, messages: MessageRow[]) {
   /** The messages in which a mark begins and ends, "" when that is beyond them. Null when none is marked. */
   const [first, setFirst] = useState<string | null>(null);
   const [last, setLast] = useState("");
-  /** The latest message when the browser's search was opened. Nobody tells when it is closed, so it ends with the next turn. */
-  const [searched, setSearched] = useState("");
-  const latest = messages.at(-1)?.id ?? "";
+  /** The landing when the browser's search was opened. Nobody tells when it is closed, so it ends with the next turn. */
+  const [searched, setSearched] = useState<Landing | null>();
+  const landing = usePart(play, state => state.landing);
   useEffect(() => {
     const followMark = () => {
       const mark = getSelection();
@@ -269,18 +269,19 @@ function useWanted(list: RefObject<HTMLDivElement | null>, messages: MessageRow[
   }, [list]);
   useEffect(() => {
     const followSearch = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
-      if ((ctrlKey || metaKey) && !shiftKey && /^f$/i.test(key)) setSearched(latest);
+      if ((ctrlKey || metaKey) && !shiftKey && /^f$/i.test(key)) setSearched(play.state.landing);
     };
     addEventListener("keydown", followSearch);
     return () => removeEventListener("keydown", followSearch);
-  }, [latest]);
+  }, [play]);
 
-  const isSearched = !!latest && latest === searched;
+  const isSearched = landing === searched;
   const areAll = isSearched || first === "";
   const placeOf = (message: string | null) => messages.findIndex(({ id }) => id === message);
   const from = areAll ? 0 : placeOf(first);
-  const to = isSearched || !last ? messages.length : placeOf(last);
-  return { areAll, has: (index: number) => from >= 0 && index >= from && index <= to };
+  // What was just sent, and is marked, gets another id when it is stored.
+  const to = isSearched ? -1 : placeOf(last);
+  return { areAll, has: (index: number) => from >= 0 && index >= from && (to < 0 || index <= to) };
 }
 
 const messageAt = (node: Node): string =>
