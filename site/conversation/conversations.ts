@@ -496,11 +496,8 @@ function close(play: Play, alert = ""): void {
 /** Puts the older messages on the page as far back as one of them. */
 async function goBackTo(play: Play, reach: string): Promise<void> {
   const holds = sameView(play);
-  const { items, more } = await getMessages(play, { reach });
-  if (!holds()) return;
-  const present = new Set(play.state.messages.map(({ id }) => id));
-  const older = items.filter(({ id }) => !present.has(id));
-  change(play, { messages: [...older, ...play.state.messages], hasOlder: more });
+  const answer = await getMessages(play, { reach });
+  if (holds()) addOlder(play, answer);
 }
 
 /** Puts older messages before those on the page. */
@@ -509,13 +506,20 @@ export async function loadOlder(play: Play, turns = PAGE): Promise<void> {
   const first = play.state.messages[0]?.id;
   if (!first || !play.state.hasOlder) return;
   try {
-    const { items, more } = await getMessages(play, { before: first, turns });
-    await showable(play.state.texts, items, "");
-    const { messages } = play.state;
-    if (holds() && messages[0]?.id === first) change(play, { messages: [...items, ...messages], hasOlder: more });
+    const answer = await getMessages(play, { before: first, turns });
+    await showable(play.state.texts, answer.items, "");
+    if (holds() && play.state.messages.some(({ id }) => id === first)) addOlder(play, answer);
   } catch (error) {
     if (holds()) change(play, { alert: describeRequestError(error) });
   }
+}
+
+/** Some of them, or all, may have come meanwhile. */
+function addOlder(play: Play, { items, more }: MessagesAnswer): void {
+  const { messages, hasOlder } = play.state;
+  const present = new Set(messages.map(({ id }) => id));
+  const older = items.filter(({ id }) => !present.has(id));
+  change(play, { messages: [...older, ...messages], hasOlder: hasOlder && more });
 }
 
 /** Whoever goes on at the end has done with what was read, marked or searched far above: it would slow every turn down. */

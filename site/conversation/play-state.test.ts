@@ -6,6 +6,7 @@ import { smallBook } from "../../story/fixtures";
 import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
 import {
+  ALL,
   beginConversation,
   beginVisit,
   deleteConversation,
@@ -118,7 +119,8 @@ test("only the latest turns of a long story stay on the page, and the others com
   for (const action of actions) await sendTurn(play, action);
   const actionsShown = () => play.state.messages.flatMap(({ query }) => query || []);
   expect(actionsShown()).toEqual(actions.slice(-40));
-  await loadOlder(play);
+  // Whoever has scrolled to the top asks for some, and prints or copies all at once.
+  await Promise.all([loadOlder(play, 1), loadOlder(play, ALL)]);
   expect(actionsShown()).toEqual(actions);
 });
 
