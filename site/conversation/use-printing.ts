@@ -9,8 +9,10 @@ export function usePrinting(play: Play, list: RefObject<HTMLElement | null>): bo
   useEffect(() => {
     const begin = () => flushSync(() => setPrinting(true));
     const end = () => setPrinting(false);
+    // On a Mac Ctrl+P moves the caret up a line.
+    const command = navigator.platform.startsWith("Mac") ? "metaKey" : "ctrlKey";
     const fetchAndPrint = async (event: KeyboardEvent) => {
-      if (event.defaultPrevented || !(event.ctrlKey || event.metaKey) || !/^p$/i.test(event.key)) return;
+      if (event.defaultPrevented || !event[command] || !/^p$/i.test(event.key)) return;
       event.preventDefault();
       await loadOlder(play, ALL);
       begin();
