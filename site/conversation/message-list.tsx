@@ -268,8 +268,12 @@ function useWanted(play: Play, list: RefObject<HTMLDivElement | null>, messages:
     };
   }, [list]);
   useEffect(() => {
-    const followSearch = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
-      if ((ctrlKey || metaKey) && !shiftKey && /^f$/i.test(key)) setSearched(play.state.landing);
+    const followSearch = ({ key, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent) => {
+      if (!(ctrlKey || metaKey) || shiftKey || !/^f$/i.test(key)) return;
+      setSearched(play.state.landing);
+      // From a caret whose message has been far away, Chromium finds a word without going there.
+      const mark = getSelection();
+      if (mark?.isCollapsed && !(target as Element).matches("input, textarea")) mark.removeAllRanges();
     };
     addEventListener("keydown", followSearch);
     return () => removeEventListener("keydown", followSearch);
