@@ -3,6 +3,7 @@ import { existsSync, lstatSync, mkdirSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { introduceWindows } from "./desktop-entry";
 import { type Devtools, type Session, startDevtools } from "./devtools";
 import type { Bounds, TargetInfo } from "./protocol";
 import { blankDocument } from "./schemes";
@@ -80,6 +81,7 @@ export async function launchBrowser(
   const flags = browserFlags(options, proxyPort);
   const firstWindow = first ? randomUUID() : "";
   const startFlags = first ? firstWindowFlags(first, firstWindow) : ["--no-startup-window"];
+  if (first) introduceWindows(options, blankPage(firstWindow, first.title));
   startFlags.push("--enable-unsafe-extension-debugging");
   if (options.debugPort) {
     startFlags.push("--remote-debugging-port=0");
