@@ -25,7 +25,7 @@ import { createNearness, type Nearness } from "./nearness";
 import { Presets } from "./opening";
 import type { Landing, Play } from "./play-state";
 import { PENDING, sendTurn } from "./play-turns";
-import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
+import { goToEnd, goToLatest, holdsLines, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
 import { usePrinting } from "./use-printing";
 
@@ -164,7 +164,13 @@ const Message = memo(function Message({
   const [height, setHeight] = useState(isNearAtFirst ? "" : likelyHeight(row.query || row.answer));
   const hits = useState(false);
   const isEditing = usePart(play, state => state.editing?.id === row.id);
-  useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
+  useEffect(() => {
+    const follow = (isNear: boolean, pixels: number) => {
+      if (isNear) setHeight("");
+      else if (holdsLines()) setHeight(`${pixels}px`);
+    };
+    return nearness(place.current, follow);
+  }, [nearness]);
   const isNear = !height || isEditing;
   const parts = { ...others, isFar: !isNear && !isPrinting };
   return (

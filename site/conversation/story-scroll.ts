@@ -4,6 +4,12 @@
  */
 
 /**
+ * Whether the browser keeps the lines in place itself. Safari even moves the list: it lays rows that change out a moment late,
+ * and by then has taken the end without them for the end.
+ */
+export const holdsLines = (): boolean => CSS.supports("overflow-anchor", "auto");
+
+/**
  * Keeps the lines in place when less stands below them than before. `room` is the last thing in the list, and `top` is
  * where the list stood when it was last seen.
  */
@@ -11,7 +17,7 @@ export function keepPlace(list: HTMLElement, room: HTMLElement, top: number): vo
   const { scrollTop, clientHeight, scrollHeight } = list;
   const roomHeight = room.offsetHeight;
   // Measured, a list that is too short for its place has already moved to its new end.
-  const hasGivenWay = scrollTop < top && scrollTop + clientHeight >= scrollHeight - 1;
+  const hasGivenWay = scrollTop < top && (!holdsLines() || scrollTop + clientHeight >= scrollHeight - 1);
   const place = hasGivenWay ? top : scrollTop;
   const missing = Math.round(place + clientHeight - (scrollHeight - roomHeight));
   const needed = Math.min(Math.max(0, missing), clientHeight);
