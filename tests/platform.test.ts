@@ -60,7 +60,7 @@ async function startPlatform(): Promise<Platform> {
   });
   started.handle("test:read", () => hasRead());
   started.handle("test:late", (_request, value) => pause(600, value));
-  await started.start();
+  await started.start({ title: "澜庭汐屿", width: 1440, height: 940 });
   return started;
 }
 
@@ -284,6 +284,12 @@ test("a dropped file never replaces the page, and still reaches file fields", as
   expect(outcome).toEqual([true, false, false]);
 });
 
+test("a further window appears in its own size, not in that of the first", async () => {
+  const window = (await platform.open({ home: HOME, width: 500, height: 400 })) as OpenWindow;
+  expect(await window.placement.read()).toMatchObject({ width: 500, height: 400 });
+  await window.destroy();
+});
+
 test("a window knows its size, zoom and full screen", async () => {
   const window = await openWindow({ minWidth: 700, minHeight: 500, partition: "free" }, "ltxy-site://app/");
   await window.placement.set({ width: 400, height: 300 });
@@ -327,6 +333,8 @@ test("a message box gives the button, and Escape or closing stand for cancel", a
     const asks = `${isReady} && document.body.innerText.includes('删除《<b>雨夜</b>》？')`;
     await until(async () => (await boxes()[0]?.page.evaluate(asks)) === true);
     const box = boxes()[0] as OpenWindow;
+    const fits = "document.querySelector('main').offsetHeight === innerHeight";
+    await until(async () => (await box.page.evaluate(fits)) === true);
     await act(box);
     expect(await answer).toBe(expected);
   }

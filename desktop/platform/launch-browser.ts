@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, lstatSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -80,8 +80,12 @@ export async function launchBrowser(
   await rm(join(profile, "History"), { force: true }).catch(() => {});
   const flags = browserFlags(options, proxyPort);
   const firstWindow = first ? randomUUID() : "";
-  const startFlags = first ? firstWindowFlags(first, firstWindow) : ["--no-startup-window"];
-  if (first) introduceWindows(options, blankPage(firstWindow, first.title));
+  const firstPage = first && blankPage(firstWindow, first.title);
+  const startFlags = [firstPage ? `--app=${firstPage}` : "--no-startup-window"];
+  if (firstPage) {
+    placeFirstWindow(profile, firstPage, first);
+    introduceWindows(options, firstPage);
+  }
   startFlags.push("--enable-unsafe-extension-debugging");
   if (options.debugPort) {
     startFlags.push("--remote-debugging-port=0");
@@ -106,9 +110,20 @@ export async function launchBrowser(
   };
 }
 
-function firstWindowFlags({ title, width, height, left, top }: FirstWindow & Bounds, name: string): string[] {
-  const flags = [`--app=${blankPage(name, title)}`, `--window-size=${width},${height}`];
-  return left === undefined ? flags : [...flags, `--window-position=${left},${top}`];
+/**
+ * The browser opens it where it remembers it. Flags would give their size to every later window too, which shows before it
+ * is set right, and which some desktops then leave in a corner.
+ */
+function placeFirstWindow(profile: string, page: string, { width, height, left = 0, top = 0 }: FirstWindow & Bounds) {
+  const file = join(profile, "Preferences");
+  try {
+    const preferences = JSON.parse(readFileSync(file, "utf8"));
+    const place = { left, top, right: left + width, bottom: top + height, maximized: false };
+    preferences.browser.app_window_placement = { [`_${new URL(page).pathname}`]: place };
+    writeFileSync(file, JSON.stringify(preferences));
+  } catch {
+    // Then it is moved there once the browser has started.
+  }
 }
 
 /**

@@ -11,8 +11,6 @@ const ORIGIN = "message-box://box";
 const ANSWER = "message-box:answer";
 const WIDTH = 480;
 const LARGEST_HEIGHT = 640;
-/** Differs between systems; the page allows for some pixels more or less. */
-const FRAME_HEIGHT = 40;
 
 interface MessageBoxParts {
   schemes: Schemes;
@@ -91,11 +89,16 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
   };
 }
 
-/** As high as its text, over the middle of its owner, or of the screen where that isn't in sight. */
+/**
+ * As large as its text and what the system puts around it, be it a frame or a shadow; over the middle of its owner, or of
+ * the screen where that isn't in sight.
+ */
 async function showFitting(window: OpenWindow, owner?: OpenWindow): Promise<void> {
-  const height = "document.fonts.ready.then(() => document.querySelector('main').offsetHeight)";
-  const content = Number(await window.page.evaluate(height));
-  const size = { width: WIDTH, height: Math.min(content + FRAME_HEIGHT, LARGEST_HEIGHT) };
+  const measures = `document.fonts.ready.then(() => [
+    outerWidth - innerWidth, outerHeight - innerHeight, document.querySelector("main").offsetHeight
+  ])`;
+  const [besides = 0, above = 0, text = 0] = (await window.page.evaluate(measures)) as number[];
+  const size = { width: WIDTH + besides, height: Math.min(text + above, LARGEST_HEIGHT) };
   const around = await owner?.placement.read().catch(() => undefined); // it has closed
   const place = around && around.windowState !== "minimized" ? middleOf(around, size) : undefined;
   const isSeen = place && (await isInSight(window.page, place));
@@ -125,7 +128,8 @@ function pageOf({ message, detail = "", buttons, cancel }: MessageBox, title: st
 <link rel="stylesheet" href="/fonts/fonts.css">
 <style>
   :root { color-scheme: dark }
-  body { display: grid; align-content: center; min-height: 100vh; margin: 0; background: #15191c; color: #ece5d6;
+  /* A bar at the bottom would call for one at the side, and that one for the first. */
+  body { display: grid; align-content: center; min-height: 100vh; margin: 0; overflow-x: hidden; background: #15191c; color: #ece5d6;
     font: 15px/1.7 "UI Tool Marks", "Noto Sans SC Variable", "Noto Sans SC", "Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", system-ui, sans-serif }
   main { box-sizing: border-box; width: ${WIDTH}px; max-width: 100vw; padding: 24px 28px }
   h1 { margin: 0; font: 600 18px/1.6 "UI Book Marks", "Noto Serif SC Variable", "Noto Serif SC", "Songti SC", "SimSun", serif;
