@@ -17,6 +17,8 @@ describe.skipIf(process.platform !== "linux")("on Linux", () => {
     expect(await systemDesktop().askForPath(question)).toBeNull();
     provide("zenity", 'echo "cannot open display: :7" >&2; exit 1');
     await expect(systemDesktop().askForPath(question)).rejects.toThrow("没有可用的显示器");
+    provide("zenity", "exec /bin/sleep 600");
+    await expect(systemDesktop().askForPath(question, AbortSignal.timeout(200))).rejects.toThrow("aborted");
   });
 
   test("several files are chosen at once, beginning in a folder", async () => {

@@ -15,8 +15,8 @@ export function systemDesktop(pickFile?: FilePicker): Desktop {
   const { choose, problem, ...fileManager } =
     process.platform === "win32" ? windowsDesktop : process.platform === "darwin" ? macDesktop : linuxDesktop;
 
-  async function ask(question: DialogQuestion): Promise<string[]> {
-    const paths = await choose(question);
+  async function ask(question: DialogQuestion, signal?: AbortSignal): Promise<string[]> {
+    const paths = await choose(question, signal);
     if (paths) return paths;
     const isOpening = question.kind === "open" || question.kind === "several";
     if (!isOpening || !pickFile) throw new Error(problem);
@@ -26,8 +26,8 @@ export function systemDesktop(pickFile?: FilePicker): Desktop {
 
   return {
     ...fileManager,
-    askForPath: async question => (await ask(question))[0] ?? null,
-    askForPaths: question => ask({ ...question, kind: "several" }),
+    askForPath: async (question, signal) => (await ask(question, signal))[0] ?? null,
+    askForPaths: (question, signal) => ask({ ...question, kind: "several" }, signal),
   };
 }
 
@@ -36,7 +36,7 @@ type DialogQuestion = Omit<FileQuestion, "kind"> & { kind: FileQuestion["kind"] 
 
 interface System extends Pick<Desktop, "openFolder" | "revealFile"> {
   /** The chosen paths, none when the dialog was cancelled; null when the system can't show one. */
-  choose(question: DialogQuestion): Promise<string[] | null>;
+  choose(question: DialogQuestion, signal?: AbortSignal): Promise<string[] | null>;
   /** Says what to do where there is no dialog. */
   problem: string;
 }
@@ -63,16 +63,16 @@ $owner.Activate()
 if ($box.ShowDialog($owner) -eq 'OK') { if ($env:ASK_KIND -eq 'folder') { $box.SelectedPath } else { $box.FileNames } }`;
 
 const windowsDesktop: System = {
-  async choose(question) {
+  async choose(question, signal) {
     const { kind, title = "", name = "", folder = "" } = question;
-    const answer = await runPowerShell(WINDOWS_DIALOG, {
+    const env = {
       ASK_KIND: kind,
       ASK_TITLE: title,
       ASK_NAME: name,
       ASK_FILTER: `${typeName(question)}|${patterns(question).join(";") || "*.*"}`,
       ASK_FOLDER: folder,
-    });
-    return pathsOf(answer);
+    };
+    return pathsOf(await runPowerShell(WINDOWS_DIALOG, env, signal));
   },
   problem: "系统的文件对话框无法打开，请检查安全软件是否拦截了 PowerShell。",
   openFolder: path => open(EXPLORER, [`"${path}"`], { windowsVerbatimArguments: true }),
@@ -94,10 +94,10 @@ const MAC_DIALOG = `function run([kind, withPrompt, defaultName, folder, ...ofTy
 }`;
 
 const macDesktop: System = {
-  choose: async ({ kind, title = "", name = "", folder = "", extensions = [] }) =>
-    pathsOf(
-      await runTool("osascript", ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, folder, ...extensions]),
-    ),
+  async choose({ kind, title = "", name = "", folder = "", extensions = [] }, signal) {
+    const args = ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, folder, ...extensions];
+    return pathsOf(await runTool("osascript", args, {}, signal));
+  },
   problem: "系统的文件对话框无法打开。",
   openFolder: path => open("open", [path]),
   revealFile: path => showFolderOf(path, open("open", ["-R", path])),
@@ -113,9 +113,9 @@ const LINUX_DIALOGS = [
 const LINUX_TITLES = { open: "打开", several: "打开", save: "另存为", folder: "选择文件夹" };
 
 const linuxDesktop: System = {
-  async choose(question) {
+  async choose(question, signal) {
     for (const { command, argumentsFor } of LINUX_DIALOGS) {
-      const answer = await runTool(command, argumentsFor(question));
+      const answer = await runTool(command, argumentsFor(question), {}, signal);
       // zenity ends with the code of a cancelled dialog when it has no display.
       if (/cannot open display/i.test(answer?.problem ?? "")) throw new Error("没有可用的显示器，文件对话框无法打开。");
       if (answer) return answer.code === 0 ? linesOf(answer.output) : [];

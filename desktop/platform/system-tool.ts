@@ -7,13 +7,19 @@ export interface ToolAnswer {
 }
 
 /** Runs one of the system's programs to its end; null when there is no such program. */
-export function runTool(command: string, args: string[], env: Record<string, string> = {}): Promise<ToolAnswer | null> {
+export function runTool(
+  command: string,
+  args: string[],
+  env: Record<string, string> = {},
+  signal?: AbortSignal,
+): Promise<ToolAnswer | null> {
   return new Promise((resolve, reject) => {
     const tool = spawn(command, args, {
       env: { ...process.env, LANGUAGE: "zh_CN", ...env },
       // PowerShell ends only when its input does.
       stdio: ["ignore", "pipe", "pipe"],
       windowsHide: true,
+      signal,
     });
     // A dialog that nobody waits for any more must not stay.
     const end = () => void tool.kill();

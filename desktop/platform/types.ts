@@ -207,12 +207,12 @@ export interface FileQuestion {
   folder?: string;
 }
 
-/** The system's dialogs and file manager. Tests pass scripted ones. */
+/** The system's dialogs and file manager. Tests pass scripted ones. A signal takes a dialog away, which then fails. */
 export interface Desktop {
   /** Gives the chosen path, or null when cancelled. */
-  askForPath(question: FileQuestion): Promise<string | null>;
+  askForPath(question: FileQuestion, signal?: AbortSignal): Promise<string | null>;
   /** Lets the user open several files at once; none when cancelled. */
-  askForPaths(question: Omit<FileQuestion, "kind">): Promise<string[]>;
+  askForPaths(question: Omit<FileQuestion, "kind">, signal?: AbortSignal): Promise<string[]>;
   /** Opens a folder in the file manager; gives its failure text, empty on success. */
   openFolder(path: string): Promise<string>;
   /** Shows a file selected in the file manager. */

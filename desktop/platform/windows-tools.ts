@@ -26,10 +26,13 @@ public static void TakeInput() { mouse_event(1, 0, 0, 0, IntPtr.Zero); }'`;
  * Values reach the script by its environment. Where the application was started from a newer PowerShell, that has put its
  * own modules there, and this one can't load them.
  */
-export function runPowerShell(script: string, env: Record<string, string>): Promise<ToolAnswer | null> {
+export function runPowerShell(
+  script: string,
+  env: Record<string, string>,
+  signal?: AbortSignal,
+): Promise<ToolAnswer | null> {
   const encoded = Buffer.from(`${FUNCTIONS}\n${script}`, "utf16le").toString("base64");
-  return runTool(join(POWERSHELL, "powershell.exe"), ["-NoProfile", "-STA", "-EncodedCommand", encoded], {
-    ...env,
-    PSModulePath: join(POWERSHELL, "Modules"),
-  });
+  const args = ["-NoProfile", "-STA", "-EncodedCommand", encoded];
+  const modules = { PSModulePath: join(POWERSHELL, "Modules") };
+  return runTool(join(POWERSHELL, "powershell.exe"), args, { ...env, ...modules }, signal);
 }
