@@ -29,8 +29,11 @@ function filters(extensions: unknown): string[] {
   return wanted.filter((one): one is string => typeof one === "string" && /^[A-Za-z0-9]{1,10}$/.test(one));
 }
 
-export const selectOpen = (desktop: Pick<Desktop, "askForPath">, extensions: unknown): Promise<string | null> =>
-  desktop.askForPath({ kind: "open", extensions: filters(extensions) });
+export function selectOpen(desktop: Pick<Desktop, "askForPath">, wanted: unknown): Promise<string | null> {
+  const extensions = filters(wanted);
+  const title = `打开 ${extensions.map(extension => `.${extension}`).join("、")} 文件`;
+  return desktop.askForPath({ kind: "open", title, extensions });
+}
 
 export async function selectSave(
   desktop: Pick<Desktop, "askForPath">,
