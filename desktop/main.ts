@@ -38,7 +38,8 @@ async function run(): Promise<void> {
     else early.push([secondArgs, folder]);
     return true;
   });
-  if (!lock) return console.log("已经在运行，窗口已移到前面。");
+  // Some desktops let no program put itself in front, and what was built just now is for the next start.
+  if (!lock) return console.log("已经在运行，请切换到它的窗口。如果刚更新过程序，请先关闭它，再重新启动。");
 
   const platform = openPlatform(dataFolder);
   const browserEnded = new Promise<void>(done => platform.onEnded(done));
