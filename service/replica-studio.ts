@@ -58,7 +58,7 @@ export async function studioRequest(
       return {};
     case "POST /voice-design":
     case "POST /voice-clone":
-      throw new Error("当前音色服务未连接。可在角色音色库选择本机朗读音色，或连接支持设计与复刻的语音服务。");
+      throw new Error("当前音色服务未连接。请选择已有的音色。");
     case "GET /my/apps":
       return { apps: await catalogue(ctx) };
     case "POST /my/apps":

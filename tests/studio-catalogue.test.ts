@@ -52,6 +52,14 @@ inEachHome({ books }, home => {
     await press("全部");
   });
 
+  test("why no voice could be made is told beside the button, not below all other voices", async () => {
+    await page.getByRole("link", { name: "未命名角色卡", exact: true }).click();
+    await press("✨ 生成音色并试听");
+    const topOf = async (text: string) => (await page.getByText(text).boundingBox())?.y;
+    expect(await topOf("请填写音色描述与试听文本")).toBeLessThan((await topOf("我的音色素材库")) ?? 0);
+    await leaveDesk("未命名角色卡");
+  });
+
   test("an exported work comes in again, and nothing else does", async () => {
     await press("导入配置");
     const refusals = [
