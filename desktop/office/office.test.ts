@@ -19,6 +19,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { AppWindow, MessageBox } from "../platform/types";
+import { makeDocument } from "./make-document";
 import { createOffice } from "./office";
 
 let folder: string;
@@ -82,6 +83,26 @@ test("a folder keeps its id over revoking, granting and restarts, and nothing wo
   expect(await grant(later)).toBe(workspaceId);
   expect(await later("refreshSources", { workspaceId, tokens: [source.token] })).toMatchObject([
     { previousToken: source.token, token: source.token, path: "a.md" },
+  ]);
+});
+
+test("a search finds what a file is called, whatever it is, and what stands in documents", async () => {
+  const act = asking();
+  const workspaceId = await grant(act);
+  writeFileSync(join(project, "恒丰供货合同.docx"), await makeDocument("docx", "# 供货合同\n甲方：恒丰海产行", "合同"));
+  writeFileSync(join(project, "恒丰营业执照.pdf"), "%PDF-1.7");
+  // As spreadsheets of older Chinese systems write it: 恒丰
+  writeFileSync(join(project, "往来.csv"), Buffer.from([0xba, 0xe3, 0xb7, 0xe1, 0x2c, 0x31]));
+  const { scanned, matches } = await act("searchProject", { workspaceId, query: "恒丰" });
+  const found = matches.map(({ path, line, text }: Record<string, unknown>) => [path, line, text]);
+  expect([scanned, found.toSorted()]).toEqual([
+    3,
+    [
+      ["往来.csv", 1, "恒丰,1"],
+      ["恒丰供货合同.docx", 0, "文件名匹配"],
+      ["恒丰供货合同.docx", 2, "甲方：恒丰海产行"],
+      ["恒丰营业执照.pdf", 0, "文件名匹配"],
+    ],
   ]);
 });
 

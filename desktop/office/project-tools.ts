@@ -4,9 +4,10 @@ import { isFilledText, isRecord, isText, isWhole } from "../../contract/loose-va
 import type { GitInformation, ProjectSearch, ProjectTestReport } from "../../contract/office";
 import type { Desktop } from "../platform/types";
 import { findInside, limitedRead, within } from "./confinement";
-import { formatOf, textFormats } from "./extract-text";
+import { extract, formatOf, formats, textFormats } from "./extract-text";
 import { plainMessage } from "./failures";
 import { parseJson } from "./revisions";
+import { MAX_FILE_BYTES } from "./sources";
 
 const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOENT";
 
@@ -54,7 +55,7 @@ const packedCommit = (references = "", name: string): string =>
 const skippedFolders = new Set(["node_modules", "dist", "build", "vendor", "__pycache__"]);
 const most = { matches: 60, files: 600, bytes: 12 * 1024 * 1024, entries: 3000, depth: 8, fileBytes: 256 * 1024 };
 
-/** Finds a text in the names and lines of a project's files. */
+/** Finds a text in the names of a project's files, and in the lines of those that the office can read. */
 export async function projectSearch(root: string, query: unknown): Promise<ProjectSearch> {
   if (!isFilledText(query, 100)) throw new Error("输入 1 至 100 字的检索词");
   const needle = query.trim().toLowerCase();
@@ -81,34 +82,36 @@ export async function projectSearch(root: string, query: unknown): Promise<Proje
       const info = await lstat(path).catch(() => null);
       const place = relative(root, path);
       if (info?.isDirectory() && place.split(sep).length < most.depth) folders.push(path);
-      if (!info?.isFile() || !textFormats.includes(formatOf(path))) continue;
+      if (!info?.isFile()) continue;
+      if (place.toLowerCase().includes(needle)) matches.push({ path: place, line: 0, text: "文件名匹配" });
+      if (!formats.includes(formatOf(path))) continue;
       scanned++;
-      const content = await readQuietly(root, path);
-      bytes += content?.length ?? 0;
-      if (content && !content.includes(0))
-        matches.push(...matchesIn(content.toString("utf8"), place, needle).slice(0, most.matches - matches.length));
+      const text = await readQuietly(root, path);
+      bytes += Buffer.byteLength(text);
+      matches.push(...linesWith(needle, text, place).slice(0, most.matches - matches.length));
     }
   }
   return { scanned, matches, truncated: truncated || folders.length > 0 };
 }
 
-/** A file that can't be read, or is too large, costs the search nothing. */
-async function readQuietly(root: string, path: string): Promise<Buffer | undefined> {
+/** A file that can't be read, or is too large, costs the search nothing. Most of an Office file is pictures. */
+async function readQuietly(root: string, path: string): Promise<string> {
   try {
     const file = await findInside(root, path);
-    return file ? await limitedRead(file, most.fileBytes) : undefined;
+    if (!file) return "";
+    const bytes = await limitedRead(file, textFormats.includes(formatOf(path)) ? most.fileBytes : MAX_FILE_BYTES);
+    // A few letters that can't be told don't hide the other words of a text.
+    return await extract(bytes, path).catch(() => (bytes.includes(0) ? "" : bytes.toString()));
   } catch {
-    return undefined;
+    return "";
   }
 }
 
-function matchesIn(text: string, path: string, needle: string): ProjectSearch["matches"] {
-  const found = path.toLowerCase().includes(needle) ? [{ path, line: 0, text: "文件名匹配" }] : [];
-  for (const [index, line] of text.split(/\r?\n/).entries()) {
+function linesWith(needle: string, text: string, path: string): ProjectSearch["matches"] {
+  return text.split(/\r?\n/).flatMap((line, index) => {
     const at = line.toLowerCase().indexOf(needle);
-    if (at >= 0) found.push({ path, line: index + 1, text: line.slice(Math.max(0, at - 60), at + 140) });
-  }
-  return found;
+    return at < 0 ? [] : [{ path, line: index + 1, text: line.slice(Math.max(0, at - 60), at + 140) }];
+  });
 }
 
 interface Check {
