@@ -24,6 +24,7 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
       <section>
         <h3>个人备份</h3>
         <p class="s-note">世界和游玩存档随备份保存。外部项目原文件保留在原目录，换机后重新连接模型。</p>
+        <p class="s-note">游玩页面的个人 CSS、快捷指令和显示设置不在备份中。换机时请复制资料目录里的 reader-preferences 文件夹。</p>
         ${scopes.map(([key, label]) => tick({ "data-scope": key }, label, true))}
         <div class="ui-actions">
           <button type="button" class="wr-btn" data-act="backup">导出个人备份</button>
