@@ -561,6 +561,8 @@ export interface Settings {
   appVersion?: string;
   siteCatalogRevision?: string;
   companionBondId?: string;
+  /** What was typed into dialogs that were closed before it was taken: by record and form, then by field. */
+  unsentEntries?: Record<string, Record<string, string>>;
   /** The draft that the creation page opens. */
   authorEditor?: { draftId: string; tab?: string; node?: string };
   /** Reading preferences and shelf marks, by book id. */

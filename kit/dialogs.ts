@@ -1,7 +1,7 @@
 import { failureText, showFailure } from "./failures";
 import { icon } from "./icons";
 import { element, html, Markup, nothing } from "./markup";
-import type { ModalOptions } from "./page-context";
+import type { ModalOptions, PageContext } from "./page-context";
 
 const NOTICE_MS = 4100;
 
@@ -11,8 +11,8 @@ export const SENT = "sent";
 /** The button that does what a dialog asks about. */
 const ANSWER = "[data-confirm], [type=submit]";
 
-/** What was typed into dialogs that were closed before it was taken: by what they were about, by form and by field. */
-const unsent = new WeakMap<object, Map<string, Map<string, string>>>();
+/** Of closed forms whose words are kept; the oldest go first. */
+const MOST_FORMS = 100;
 
 /** A notice in the corner; it goes by itself. */
 export function toast(message: unknown, kind: "" | "error" = ""): void {
@@ -163,22 +163,26 @@ export function holdWindow(dialog: HTMLDialogElement): void {
 }
 
 /**
- * Whoever closes a form by mistake finds it again as they left it, for the words in it. Without any it begins anew with
- * what is stored, as an emptied field always does: nothing that was dropped is saved with the next change.
+ * Whoever closes a form by mistake finds it again as they left it, for the words in it, also after the next start. Without
+ * any it begins anew with what is stored, as an emptied field always does: nothing that was dropped is saved with the next
+ * change. `about` is the id of what the form belongs to.
  */
-export function keepEntries(dialog: HTMLDialogElement, about: object): void {
-  const forms = unsent.get(about) ?? new Map<string, Map<string, string>>();
-  unsent.set(about, forms);
+export function keepEntries(
+  { db: { settings }, save }: Pick<PageContext, "db" | "save">,
+  dialog: HTMLDialogElement,
+  about: string,
+): void {
   const all = dialog.querySelectorAll<HTMLInputElement>(
     ".dlg-body :is(input:not([type=checkbox], .ui-secret), select, textarea)",
   );
   // A choice may bring more of them into sight. In what is hidden or folded away nobody would see old words.
   const fields = [...all].filter(field => !field.closest("[hidden], details:not([open])"));
   // Another project's form has fields of its own.
-  const form = [dialog.querySelector("h2")?.textContent, ...fields.map(({ name }) => name)].join();
+  const form = [about, dialog.querySelector("h2")?.textContent, ...fields.map(({ name }) => name)].join();
+  const entries = new Map(Object.entries(settings.unsentEntries?.[form] ?? {}));
   const stored = fields.map(field => field.value);
   for (const field of fields) {
-    const entry = forms.get(form)?.get(field.name);
+    const entry = entries.get(field.name);
     if (entry === undefined || (field instanceof HTMLSelectElement && !hasChoice(field, entry))) continue;
     field.value = entry;
     field.dispatchEvent(new Event("change", { bubbles: true }));
@@ -189,8 +193,13 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   dialog.addEventListener("close", () => {
     const left = fields.filter((field, index) => field.value && field.value !== stored[index]);
     const hasWords = left.some(field => !(field instanceof HTMLSelectElement));
-    if (hasWords && dialog.returnValue !== SENT) forms.set(form, new Map(left.map(({ name, value }) => [name, value])));
-    else forms.delete(form);
+    const { [form]: before, ...forms } = settings.unsentEntries ?? {};
+    if (hasWords && dialog.returnValue !== SENT)
+      forms[form] = Object.fromEntries(left.map(({ name, value }) => [name, value]));
+    else if (!before) return;
+    settings.unsentEntries = Object.fromEntries(Object.entries(forms).slice(-MOST_FORMS));
+    // The save queue tells the user of a failure.
+    save(settings, "unsentEntries").catch(() => {});
   });
 }
 

@@ -57,14 +57,15 @@ test("a dialog whose handler fails stays open with its entries", async () => {
 });
 
 test("a form that was closed by mistake has also the words of a field that belongs to a choice", () => {
-  const about = {};
+  const settings = {};
+  const ctx = { db: { settings }, save: async () => {} } as unknown as PageContext;
   const open = () => {
     const choice = html`<select name="kind"><option>摘录</option><option>汇总</option></select>`;
     const box = dialog("新建", html`${choice}<input name="group" style="display: none">`, () => {});
     const field = (name: string) => box.querySelector(`[name=${name}]`) as HTMLInputElement;
     const [kind, group] = [field("kind"), field("group")];
     kind.addEventListener("change", () => group.style.removeProperty("display"));
-    keepEntries(box, about);
+    keepEntries(ctx, box, "");
     return { box, kind, group };
   };
   const first = open();

@@ -128,7 +128,7 @@ test("a returned step is done anew, and the versions can be compared", async () 
   await page.keyboard.press("Escape");
 });
 
-test("what was written into a deliverable holds the window open, and outlives a dialog closed by mistake", async () => {
+test("what was written into a deliverable holds the window open, and outlives its dialog and the window", async () => {
   const text = () => dialog().getByLabel("正文");
   await act("edit-version").click();
   const before = await text().inputValue();
@@ -137,6 +137,10 @@ test("what was written into a deliverable holds the window open, and outlives a 
   await page.getByText("对话框里的文字还没有保存或发送。").waitFor();
   await page.keyboard.press("Escape");
   await dialog().waitFor({ state: "detached" });
+  await app.close();
+  app = await drive({ profile: app.profile });
+  page = app.page;
+  await page.locator(".of-task", { hasText: "海塘周报" }).click();
   await act("edit-version").click();
   await expect.poll(() => text().inputValue()).toBe("改了一个下午");
   // Nobody delivers nothing: the text is there again.

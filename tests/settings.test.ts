@@ -113,11 +113,13 @@ test("a key can't be read where it is typed, and a form that was closed comes ba
   await app.page.click("[data-act=add]");
   const key = app.page.locator(".s-form [name=key]");
   await app.page.fill(".s-form [name=name]", "写作");
+  await app.page.fill(".s-form [name=baseUrl]", "https://api.example.com/v1?key=secret");
   await key.fill("secret");
   expect(await key.evaluate(it => getComputedStyle(it).getPropertyValue("-webkit-text-security"))).toBe("disc");
   await app.page.keyboard.press("Escape");
   await app.page.click("[data-act=add]");
-  expect([await app.page.inputValue(".s-form [name=name]"), await key.inputValue()]).toEqual(["写作", ""]);
+  const values = ["name", "baseUrl", "key"].map(name => app.page.inputValue(`.s-form [name=${name}]`));
+  expect(await Promise.all(values)).toEqual(["写作", "", ""]);
   await app.page.fill(".s-form [name=name]", "");
 });
 

@@ -105,7 +105,13 @@ function fullLibrary(): Library {
         { id: "plain", bots: [{ id: "main-direct", name: "甲" }] },
       ],
     },
-    settings: { companionBondId: "bond", novelManuscripts: {}, replicaStudioMedia: [], fontScale: 110 },
+    settings: {
+      companionBondId: "bond",
+      unsentEntries: { "bond,添加共同记忆,text": { text: "她数了" } },
+      novelManuscripts: {},
+      replicaStudioMedia: [],
+      fontScale: 110,
+    },
   });
 }
 
@@ -233,6 +239,7 @@ describe("a backup leaves out", () => {
       store.save(full);
       await backups.export(scope);
       expected(full);
+      if (Object.values(scope).includes(false)) delete full.settings.unsentEntries;
       const { library: found, texts } = await parseBackup(readFileSync(path));
       await store.replace(async () => ({ library: toReferences(found), texts }));
       expect(store.get()).toEqual(full);

@@ -365,6 +365,8 @@ const isIndexed = (library: Record<string, unknown>): library is Record<string, 
 /** A scoped copy. Books and saves always go with it. */
 function backupScope(data: Library, { office, bonds, drafts }: BackupScope = {}): Library {
   const copy = { ...data };
+  // They may be about anything that is left out.
+  if ([office, bonds, drafts].includes(false)) copy.settings = without(copy.settings, "unsentEntries");
   if (office === false) copy.office = {};
   if (bonds === false) {
     copy.bonds = [];

@@ -18,7 +18,7 @@ test.each(answers)("of a figure %s another can be ordered: %s %s", async (_what,
   const bondMesh = async () => {
     throw new Error(`Error invoking remote method 'model:bondMesh': Error: ${failure}`);
   };
-  meshDialog({ db: { bonds: [bond] }, api: { bondMesh } } as unknown as PageContext, bond);
+  meshDialog({ db: { bonds: [bond], settings: {} }, api: { bondMesh } } as unknown as PageContext, bond);
   await vi.waitFor(() => expect(document.querySelector("dialog [role=status]")?.textContent).toBe(failure));
   expect(document.querySelector<HTMLButtonElement>("[data-step=create]")?.disabled).toBe(!isOffered);
 });

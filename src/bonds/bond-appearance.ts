@@ -82,7 +82,7 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
     }
   }
   showPortrait();
-  keepEntries(box, bond);
+  keepEntries(ctx, box, bond.id);
   draw.addEventListener("click", () => void paint());
   box.addEventListener("close", () => drawing?.abort());
 }
@@ -205,7 +205,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     else if (step) void run(step);
   });
   box.addEventListener("close", () => clearTimeout(poll));
-  keepEntries(box, bond);
+  keepEntries(ctx, box, bond.id);
   show();
   if (isRunning(bond.meshTask)) void run("status");
 }

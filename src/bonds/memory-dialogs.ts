@@ -54,7 +54,7 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
     },
     "保存对话",
   );
-  keepEntries(box, bond);
+  keepEntries(ctx, box, bond.id);
   const shown = box.querySelector<HTMLTextAreaElement>("[name=question]")?.value;
 }
 
@@ -71,7 +71,7 @@ export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): v
     },
     "保存记忆",
   );
-  keepEntries(box, memory ?? bond);
+  keepEntries(ctx, box, (memory ?? bond).id);
 }
 
 /** The newest memory stands at the end of all. */
@@ -120,7 +120,7 @@ export function keepFromChat(ctx: PageContext, bond: Bond, messageId: string): v
     form => changeBond(ctx, bond, now => keepMessage(now, message, trimmedEntry(form, "text"))),
     "保存记忆",
   );
-  keepEntries(box, message);
+  keepEntries(ctx, box, message.id);
 }
 
 export function recordTrait(ctx: PageContext, bond: Bond): void {
@@ -139,7 +139,7 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
     "确认记住",
   );
   showTexts(box);
-  keepEntries(box, bond);
+  keepEntries(ctx, box, bond.id);
 }
 
 /** Takes in what the two went through in the same save after the invitation. */
@@ -180,7 +180,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   };
   select.addEventListener("change", show);
   show();
-  keepEntries(box, bond);
+  keepEntries(ctx, box, bond.id);
 }
 
 /** A few shared memories to look at, or to keep as a picture. */

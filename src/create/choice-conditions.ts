@@ -2,6 +2,7 @@ import type { Choice, Flags } from "../../contract/library";
 import { keepEntries } from "../../kit/dialogs";
 import { entry } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
 import { parseFlagText } from "../../story/author-model";
 import { readEffects } from "../../story/world-engine";
@@ -34,8 +35,8 @@ export function applyRulesText(choice: Choice, text: Rules): void {
   else delete choice.effects;
 }
 
-/** `choiceNow` finds the choice again when the author confirms; it may have gone meanwhile. */
-export function editFlags(choiceNow: () => Choice, done: () => void): void {
+/** `choiceNow` finds the choice at a place again when the author confirms; it may have gone meanwhile. */
+export function editFlags(ctx: PageContext, place: string, choiceNow: () => Choice, done: () => void): void {
   const text = rulesText(choiceNow());
   const area = (name: keyof Rules, label: string, rows: number) =>
     html`<label class="ui-field"><span>${label}</span><textarea class="st-sheet code" name="${name}" style="--rows:${rows}" translate="no">${text[name]}</textarea></label>`;
@@ -57,5 +58,5 @@ export function editFlags(choiceNow: () => Choice, done: () => void): void {
     for (const [name, value] of Object.entries(sample))
       (box.querySelector(`[name=${name}]`) as HTMLTextAreaElement).value = asText(value);
   });
-  keepEntries(box, choiceNow());
+  keepEntries(ctx, box, `${place} ${choiceNow().label}`);
 }

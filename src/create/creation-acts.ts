@@ -194,7 +194,7 @@ const scene: Table = {
       if (!choice) throw new Error("这个选项已经移除。");
       return choice;
     };
-    editFlags(choiceNow, redrawn(page));
+    editFlags(page.ctx, `${draft.id} ${nodeId} ${place}`, choiceNow, redrawn(page));
   }),
   ai: help("开场候选", ({ nodes }, id) => {
     const record = nodes.find(one => one.id === id);

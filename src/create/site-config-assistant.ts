@@ -189,5 +189,5 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
   show();
   // The choices above it have their usual answers.
   wish.focus();
-  keepEntries(box, draft);
+  keepEntries(ctx, box, draft.id);
 }

@@ -94,7 +94,7 @@ export function hireActs(page: OfficePage): Acts {
         show({ page: "work", taskId, taskTab: "result" });
       });
       // Not with the post: whoever has to see to that first saves another record of it, and comes back for their words.
-      keepEntries(box, bond);
+      keepEntries(ctx, box, bond.id);
     },
   };
 }
@@ -180,11 +180,11 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
         if (!name || !text) throw new Error("请填写资料名称和正文。");
         add({ name, text });
       });
-      keepEntries(note, prior ?? bond);
+      keepEntries(ctx, note, (prior ?? bond).id);
     },
     dismiss: () => dismissPost(office, bond, prior, () => box.close()),
   });
-  keepEntries(box, prior ?? bond);
+  keepEntries(ctx, box, (prior ?? bond).id);
   return box;
 }
 

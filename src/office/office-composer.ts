@@ -243,7 +243,7 @@ export function composerActs(page: OfficePage): Acts {
         if (!text) throw new Error("请输入材料正文");
         await addSources(target, [{ name: trimmedEntry(form, "name") || "手动材料", text, path: "" }]);
       });
-      keepEntries(box, target);
+      keepEntries(ctx, box, store.workspaceId);
     },
     "remove-source": index => change(draft(), withoutSource(draft(), Number(index))),
     limits: () => limitsDialog(page),

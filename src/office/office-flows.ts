@@ -231,7 +231,7 @@ export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Off
     await change(store, { flows: [flow, ...store.flows] });
     ctx.toast("流程已保存，可在「流程与定时」中用新材料试跑。");
   });
-  keepEntries(box, task);
+  keepEntries(ctx, box, task.id);
 }
 
 function workerRow(task: OfficeTask, { id, name, botId }: OfficeStep): Markup {

@@ -92,7 +92,8 @@ export function pluginManager(office: OfficeContext, id: string): void {
     test: () => showTrial(box, selftestPlugin(find() ?? plugin)),
     draft() {
       const draft = portablePlugin(find() ?? plugin);
-      editPluginDraft(office, { ...draft, release: (draft.release ?? 1) + 1 }, plugin, () => box.close());
+      const release = (draft.release ?? 1) + 1;
+      editPluginDraft(office, { ...draft, release }, `${id} ${release}`, () => box.close());
     },
     async scope() {
       const scope = { ...store.pluginScopes[key], [id]: !pluginEnabled(store, id, workspaceId) };
@@ -132,7 +133,7 @@ function showTrial(box: HTMLDialogElement, { ok, expected, sample, output }: Sel
 function editPluginDraft(
   office: OfficeContext,
   draft: PluginDefinition,
-  about: object = draft,
+  about = draft.name,
   onInstalled?: () => void,
 ): void {
   const { ctx, popup } = office;
@@ -145,7 +146,7 @@ function editPluginDraft(
     await addPlugin(office, readDraft(entry(form, "draft")));
     onInstalled?.();
   });
-  keepEntries(box, about);
+  keepEntries(ctx, box, about);
   const text = () => box.querySelector<HTMLTextAreaElement>("[name=draft]")?.value ?? "";
   runInDialog(ctx, box, { try: () => showTrial(box, selftestPlugin(readDraft(text()))) });
 }

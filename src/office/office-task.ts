@@ -366,7 +366,7 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
     });
     show({ page: "work", taskId: "" });
   });
-  keepEntries(box, task);
+  keepEntries(ctx, box, task.id);
 }
 
 function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {
@@ -381,7 +381,7 @@ function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {
     await page.ctx.save(task);
     void runInSight(page, task);
   });
-  keepEntries(box, step);
+  keepEntries(page.ctx, box, `${task.id} ${step.id}`);
 }
 
 const keepExport = (
@@ -475,7 +475,7 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
     render();
   });
   box.classList.add("of-wide");
-  keepEntries(box, version);
+  keepEntries(ctx, box, version.id);
 }
 
 /** The posts with one more standing rule in one of them. */
@@ -608,7 +608,7 @@ function makeMedia(
       progress.textContent = "";
     }
   });
-  keepEntries(box, draft);
+  keepEntries(ctx, box, version);
   box.addEventListener("close", () => handle.abort());
 }
 

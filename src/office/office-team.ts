@@ -182,7 +182,7 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
     });
     showNew(ctx, store.bots, bots);
   });
-  keepEntries(box, bot ?? store);
+  keepEntries(ctx, box, bot?.id ?? "");
 }
 
 function pluginDialog(page: OfficePage): void {
@@ -214,5 +214,5 @@ function pluginDialog(page: OfficePage): void {
       }),
     );
   });
-  keepEntries(box, page.store);
+  keepEntries(page.ctx, box, "");
 }

@@ -39,7 +39,12 @@ export function editConnection(
     event.preventDefault();
     dialog.querySelector<HTMLElement>("[data-confirm]")?.click();
   });
-  if (!old) keepEntries(dialog, ctx.db);
+  // Some addresses are copied with a key in them, and the library holds none.
+  const address = field(form, "baseUrl");
+  dialog.addEventListener("close", () => {
+    if (/[?#@]/.test(address.value)) address.value = "";
+  });
+  if (!old) keepEntries(ctx, dialog, "");
   return dialog;
 }
 

@@ -122,7 +122,7 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
     "确认相遇",
   );
   showTexts(box);
-  keepEntries(box, turn);
+  keepEntries(ctx, box, `${save.id} ${turn.id}`);
 }
 
 export function reviewTurn({ save }: ReaderPlace, turnId: string): void {
@@ -182,7 +182,7 @@ export function replayTurn(place: ReaderPlace, turnId: string): void {
     },
     "进入重演分支",
   );
-  keepEntries(box, turn);
+  keepEntries(place.ctx, box, `${save.id} ${turn.id}`);
 }
 
 async function enterBranch(

@@ -203,7 +203,7 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
     "进入故事",
   );
   box.style.cssText = worldStyle(book);
-  keepEntries(box, book);
+  keepEntries(ctx, box, book.id);
   const form = box.querySelector("form") as HTMLFormElement;
   const inputs = identityFields.map((_, index) => form.elements.namedItem(`field-${index}`) as HTMLInputElement);
   const makeOptional = () => {
