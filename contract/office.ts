@@ -27,6 +27,8 @@ export interface Office {
   appointments?: OfficePost[];
   /** By workspace key, ":" and bot id. */
   conversations?: Record<string, OfficeMessage[]>;
+  /** What is typed to a bot and not sent, or couldn't be answered, under the same keys. */
+  unsentMessages?: Record<string, string>;
   /** What a bot is told of a project, by workspace key and bot id. */
   memory?: Record<string, Record<string, string>>;
 }

@@ -149,7 +149,7 @@ export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
 }
 
 /** The window doesn't close over a text that is being written in a dialog. */
-export function holdWindow(dialog: HTMLDialogElement): void {
+function holdWindow(dialog: HTMLDialogElement): void {
   dialog.addEventListener("input", ({ target }) => {
     if (target instanceof HTMLTextAreaElement) dialog.setAttribute("data-unsaved", "");
   });

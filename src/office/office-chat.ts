@@ -1,11 +1,10 @@
 import { cutText } from "../../contract/chat";
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
-import { holdWindow } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { textField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
-import { button } from "../../kit/world-ui";
+import { button, saveDraft } from "../../kit/world-ui";
 import { defaultConnection } from "./office-context";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
@@ -25,8 +24,6 @@ export interface BotChats extends SideWork {
 interface ChatState {
   /** Cancels the answer that is being generated. */
   pending?: AbortController;
-  /** What was typed and not sent, or couldn't be answered. */
-  text: string;
   status: string;
   /** Shows all this in the dialog that was opened last. */
   draw(): void;
@@ -46,11 +43,11 @@ export function createBotChats(): BotChats {
       const { store } = page;
       const { workspaceId } = store;
       const key = `${workspaceKey(workspaceId)}:${bot.id}`;
-      const state = states.get(key) ?? { text: "", status: "", draw() {} };
+      const state = states.get(key) ?? { status: "", draw() {} };
       states.set(key, state);
       store.conversations ??= {};
       const messages = (store.conversations[key] ??= []);
-      const chat: BotChat = { page, bot, state, messages, workspaceId };
+      const chat: BotChat = { page, bot, key, state, messages, workspaceId };
       showChat(chat, (content, materials) => {
         const sent = send(chat, content, materials);
         sends.add(sent);
@@ -63,6 +60,8 @@ export function createBotChats(): BotChats {
 interface BotChat {
   page: OfficePage;
   bot: OfficeBot;
+  /** Under which the office keeps the conversation. */
+  key: string;
   state: ChatState;
   messages: OfficeMessage[];
   workspaceId: string;
@@ -94,8 +93,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
 
   state.draw = () => {
     const isPending = state.pending !== undefined;
-    if (field.value !== state.text) field.value = state.text;
-    box.toggleAttribute("data-unsaved", state.text.trim() !== "");
+    if (field.value !== typedIn(chat)) field.value = typedIn(chat);
     redraw(log, html`${messages.slice(-MOST_SHOWN).map(message => letter(message, bot))}`);
     log.scrollTop = log.scrollHeight;
     part(".of-progress").textContent = state.status;
@@ -111,22 +109,19 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
 
   function sendTyped(): void {
     if (state.pending || runs.isStopping()) return;
-    const content = state.text.trim();
+    const content = typedIn(chat).trim();
     const missing = (!content && "请输入消息") || (!connectionOf(chat) && "请先配置模型连接");
     field.focus();
     if (missing) say(missing);
     else ask(content, part<HTMLInputElement>("[name=attach]")?.checked ? page.draft().sources : []);
   }
 
-  field.addEventListener("input", () => {
-    state.text = field.value;
-  });
+  field.addEventListener("input", () => keepTyped(chat, field.value));
   field.addEventListener("keydown", event => {
     if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     sendTyped();
   });
-  holdWindow(box);
   box.addEventListener("close", () => state.pending?.abort());
   runInDialog(ctx, box, {
     send: sendTyped,
@@ -155,18 +150,24 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
   state.draw();
 }
 
+const typedIn = ({ page, key }: BotChat): string => page.store.unsentMessages?.[key] ?? "";
+
+const keepTyped = ({ page: { ctx, store }, key }: BotChat, text: string): void =>
+  saveDraft(ctx, (store.unsentMessages ??= {}), key, text);
+
 async function send(chat: BotChat, content: string, materials: TaskSource[]): Promise<void> {
   const { page, state, messages } = chat;
   const handle = new AbortController();
   try {
     const request = requestFor(chat, content, materials);
-    Object.assign(state, { pending: handle, text: "", status: "正在生成…" });
+    Object.assign(state, { pending: handle, status: "正在生成…" });
+    keepTyped(chat, "");
     await answer(chat, content, materials, request, handle.signal);
     state.status = "";
   } catch (error) {
     state.status = failureText(error);
     // Whatever has been typed meanwhile stays too.
-    if (state.pending) state.text = [content, state.text].filter(text => text.trim()).join("\n");
+    if (state.pending) keepTyped(chat, [content, typedIn(chat)].filter(text => text.trim()).join("\n"));
   }
   await page.ctx.save(messages).catch(error => {
     state.status = failureText(error);

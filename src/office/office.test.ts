@@ -201,7 +201,7 @@ test("markup in a deliverable is shown as it was written", async () => {
 
 const question = () => find<HTMLTextAreaElement>("dialog [name=message]");
 
-test("a question that finds no answer comes back to the one who asked", async () => {
+test("a question that finds no answer comes back to the one who asked, also after the next start", async () => {
   const { store, ctx } = fixture;
   ctx.db.settings.generationLanguage = "English";
   await click(".of-tabs [data-id=bots]");
@@ -212,6 +212,7 @@ test("a question that finds no answer comes back to the one who asked", async ()
   expect(question().value).toBe("先列什么？");
   expect(find("dialog .of-progress").textContent).toBe("服务没有回应");
   expect(store.conversations?.["_:research"]).toEqual([]);
+  expect((disk as { office: Office }).office.unsentMessages).toEqual({ "_:research": "先列什么？" });
   reply = async () => "风险。";
   await click("[data-act=send]");
   expect(store.conversations?.["_:research"]).toMatchObject([
