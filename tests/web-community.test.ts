@@ -183,7 +183,10 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await second.getByRole("button", { name: "返回论坛" }).click();
   await expect.poll(() => second.getByRole("button", { name: "的题目" }).count()).toBe(0);
 
-  await web.visit("/forum", null);
+  // The address of a post shows it to whoever is sent it.
+  await web.visit("/social?post=post-2", null);
+  await page.getByRole("heading", { name: "把灯塔写塌的十种办法" }).waitFor();
+  await web.visit("/forum");
   await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).click();
   await page.getByRole("link", { name: "登录后可评论" }).click();
   await page.getByLabel("邮箱").fill("new@example.com");

@@ -1,4 +1,5 @@
 import { Activity, useState } from "react";
+import { useLocation } from "react-router";
 import { MobileNavButton } from "../controls/page-title";
 import { recall, remember } from "../requests/page-memory";
 import { ChatRooms } from "./chat-rooms";
@@ -13,7 +14,11 @@ const tabs = [
 
 /** Rooms and forum under one roof, at "/social". What is written in one waits while the other is looked at. */
 export function SocialPage() {
-  const [isChat, setChat] = useState(() => (recall(TAB) ?? "chat") === "chat");
+  const { search } = useLocation();
+  const [isChat, setChat] = useState(
+    // An address that names a post leads to it, whatever was looked at last.
+    () => !new URLSearchParams(search).has("post") && (recall(TAB) ?? "chat") === "chat",
+  );
   return (
     <main id="l-main" className="content l-social" lang="zh-Hans" dir="ltr">
       <header className="l-social-bar">
