@@ -186,7 +186,12 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   // The address of a post shows it to whoever is sent it.
   await web.visit("/social?post=post-2", null);
   await page.getByRole("heading", { name: "把灯塔写塌的十种办法" }).waitFor();
+  const tab = async () => (await page.title()).split(" · ")[0];
+  await expect.poll(tab).toBe("把灯塔写塌的十种办法");
+  await page.getByRole("button", { name: "💬 聊天" }).click();
+  await expect.poll(tab).toBe("社交");
   await web.visit("/forum");
+  await expect.poll(tab).toBe("社区");
   await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).click();
   await page.getByRole("link", { name: "登录后可评论" }).click();
   await page.getByLabel("邮箱").fill("new@example.com");

@@ -10,6 +10,7 @@ import { useEdits } from "../controls/use-edits";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
+import { usePageName } from "../requests/tab-title";
 import { ComposeForm } from "./compose-form";
 import { PostView } from "./post-view";
 import "./community.css";
@@ -24,12 +25,13 @@ const orders: { type: Order; label: string }[] = [
 
 const FROM_LIST = "list";
 
-/** The posts, or one of them. The way back in the browser leads from a post to the posts. */
-export function Forum() {
+/** The posts, or one of them. The way back in the browser leads from a post to the posts. `name` is that of the page. */
+export function Forum({ name }: { name: string }) {
   const { user } = useSession();
   const navigate = useNavigate();
   const { search, state } = useLocation();
   const opened = new URLSearchParams(search).get("post");
+  usePageName(opened ? "" : name);
   const sections = useLoaded(
     async () => (await siteApi.get<{ items: ForumSection[] }>("/forum/sections")).items,
     "sections",

@@ -12,6 +12,7 @@ import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
 import { useSession } from "../requests/session";
 import { RequestFailure, siteApi } from "../requests/site-api";
+import { usePageName } from "../requests/tab-title";
 import { PostFields } from "./compose-form";
 import { Notice } from "./notice";
 
@@ -45,6 +46,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
   const [notice, setNotice] = useState("");
   const post = opened.value?.post;
   const shown = post ?? known;
+  usePageName(shown?.title ?? "");
 
   const remove = useAction(async () => {
     if (!(await ask("确认删除该帖子？", "删除"))) return;

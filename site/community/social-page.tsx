@@ -1,7 +1,9 @@
 import { Activity, useState } from "react";
 import { useLocation } from "react-router";
 import { MobileNavButton } from "../controls/page-title";
+import { useLanguage } from "../languages/use-language";
 import { recall, remember } from "../requests/page-memory";
+import { usePageName } from "../requests/tab-title";
 import { ChatRooms } from "./chat-rooms";
 import { Forum } from "./forum";
 
@@ -19,6 +21,8 @@ export function SocialPage() {
     // An address that names a post leads to it, whatever was looked at last.
     () => !new URLSearchParams(search).has("post") && (recall(TAB) ?? "chat") === "chat",
   );
+  const { t } = useLanguage();
+  usePageName(isChat ? t("chat") : "");
   return (
     <main id="l-main" className="content l-social" lang="zh-Hans" dir="ltr">
       <header className="l-social-bar">
@@ -43,7 +47,7 @@ export function SocialPage() {
         <ChatRooms />
       </Activity>
       <Activity mode={isChat ? "hidden" : "visible"}>
-        <Forum />
+        <Forum name={t("chat")} />
       </Activity>
     </main>
   );

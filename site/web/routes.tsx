@@ -88,7 +88,7 @@ export const pages: SitePage[] = [
     title: "checkin",
     load: async () => (await import("../account/checkin-page")).CheckinLotteryPage,
   },
-  { path: "/social", title: "chat", load: async () => (await import("../community/social-page")).SocialPage },
+  { path: "/social", title: "", load: async () => (await import("../community/social-page")).SocialPage },
   {
     path: "/chat",
     title: "聊天室",
@@ -120,7 +120,7 @@ export const pages: SitePage[] = [
     title: "",
     load: async () => (await import("../community/public-profile-page")).PublicProfilePage,
   },
-  { path: "/forum", title: "forum", load: async () => (await import("../community/forum-page")).ForumPage },
+  { path: "/forum", title: "", load: async () => (await import("../community/forum-page")).ForumPage },
   {
     path: "/admin",
     title: "admin",
