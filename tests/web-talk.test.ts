@@ -22,7 +22,12 @@ const HEARD = "我想沿着河边再走一段。";
 /** A character can be called once a conversation with them is open. */
 async function callUp(page: Page): Promise<void> {
   await page.locator("#l-draft:enabled").waitFor();
-  await page.getByRole("button", { name: "通话" }).click();
+  await page.getByRole("button", { name: "📞 通话" }).click();
+  // Each reply is paid for.
+  await page
+    .getByRole("alertdialog", { name: "20 个汉字需要 200 积分" })
+    .getByRole("button", { name: "开始通话" })
+    .click();
 }
 
 test("a call listens, answers and goes on, whatever fails, and gives back what wasn't answered", async () => {
@@ -134,11 +139,15 @@ test("a reply that is being heard falls silent when it is deleted", async () => 
   });
   await visit("/xiyu?character=surveyor", "reader@example.com");
   const input = page.getByPlaceholder("输入消息");
+  await page.getByText("像一个人在慢慢转身").waitFor();
   await input.fill("听潮。");
   await input.press("Enter");
-  await page.getByRole("button", { name: "播放" }).last().click();
+  const reply = page.locator(".msg.latest.bot").filter({ hasText: "潮潮" });
+  await reply.getByRole("button", { name: "播放" }).click();
+  const price = page.getByRole("alertdialog", { name: "4000 积分" });
+  await price.getByRole("button", { name: "播放" }).click();
   await page.getByRole("button", { name: "暂停" }).waitFor();
-  await page.locator(".msg.latest.bot").getByRole("button", { name: "删除" }).click();
+  await reply.getByRole("button", { name: "删除" }).click();
   await page.getByRole("button", { name: "删除消息" }).click();
   await expect.poll(() => page.evaluate("heard.paused")).toBe(true);
   site.models.reply();

@@ -12,7 +12,7 @@ import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
 import { chooseModel, chosenModel, type Play } from "../conversation/play-state";
 import { stopReply } from "../conversation/play-turns";
-import { isSecurePage } from "../conversation/speech";
+import { agreesToSpeech, isSecurePage } from "../conversation/speech";
 import { useVisit } from "../conversation/use-visit";
 import { VoiceCostPanel } from "../conversation/voice-cost-panel";
 import { recall, remember } from "../requests/page-memory";
@@ -89,7 +89,11 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   const signIn = () => void navigate(signInPath(pathOfTalk(talk)));
   const onClose = () => setDialog(null);
 
-  function callUp(): void {
+  /** Whoever pays elsewhere or has every reply read aloud already isn't asked. */
+  const agrees = async (answer: string) =>
+    !!ownVoice.eff || choice.isReading || agreesToSpeech(answer, speechPrice?.(choice.model));
+
+  async function callUp(): Promise<void> {
     if (!user) {
       signIn();
       return;
@@ -99,7 +103,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
       ? "语音通话需要 HTTPS：请使用本站 HTTPS 地址访问（http 页面浏览器禁止麦克风）。"
       : "请先选择角色并开始对话";
     change(play, { info: "", alert: isPossible ? "" : reason });
-    if (!isPossible) return;
+    if (!isPossible || !(await agrees("开始通话"))) return;
     silence(voice);
     void unlockPlayback(voice);
     void startCall(call);
@@ -150,9 +154,9 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
             remember(MODELS, hasModels ? "0" : "1");
             setModels(!hasModels);
           }}
-          onReading={() => {
+          onReading={async () => {
             if (choice.isReading) silence(voice);
-            choice.setReading(!choice.isReading);
+            if (await agrees("开启播报")) choice.setReading(!choice.isReading);
           }}
           onCall={callUp}
           onWhole={() => setWhole(!isWhole)}

@@ -62,6 +62,8 @@ interface Wishes {
   tries?: number;
   /** Gives up what takes longer to be made. */
   longestMs?: number;
+  /** The reader has been told what this costs. */
+  isAgreed?: boolean;
   onStart?(): void;
 }
 
@@ -69,7 +71,7 @@ interface Wishes {
 export async function speakReply(
   voice: ReplyVoice,
   { id, text }: Spoken,
-  { refusal, tries = TRIES, longestMs, onStart }: Wishes,
+  { refusal, tries = TRIES, longestMs, isAgreed, onStart }: Wishes,
 ): Promise<void> {
   const { gate, sound, speech, spoken } = voice;
   silence(voice);
@@ -84,7 +86,7 @@ export async function speakReply(
     const { signal } = controller;
     const limit = longestMs ? AbortSignal.any([signal, AbortSignal.timeout(longestMs)]) : signal;
     try {
-      ({ url } = await requestSpeech({ ...speech, text: words }, limit));
+      ({ url } = await requestSpeech({ ...speech, text: words }, limit, isAgreed));
       spoken.set(key, url);
     } catch (error) {
       if (gate.current(token)) throw new Error(`语音合成失败：${describeRequestError(error)}`, { cause: error });

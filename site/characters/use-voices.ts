@@ -63,6 +63,7 @@ const partsOf = (play: Play, voice: ReplyVoice): CallParts => ({
     speakReply(voice, reply, {
       refusal: "语音自动播放被浏览器拦截（需先点击页面），可点「🔊 播报开」或回复下方 ▶ 播放",
       longestMs: LONGEST_WAIT_MS,
+      isAgreed: true,
       onStart,
     }),
   tell: alert => change(play, { alert, info: "" }),
@@ -72,6 +73,7 @@ async function readOut(play: Play, voice: ReplyVoice, reply: MessageRow): Promis
   try {
     await speakReply(voice, await spokenOf(reply), {
       refusal: "语音自动播放被浏览器拦截（需点击页面后生效），可点上方「🔊 播报开」重新开启，或点回复下方 ▶ 播放",
+      isAgreed: true,
     });
   } catch (error) {
     change(play, { alert: (error as Error).message });

@@ -37,6 +37,10 @@ async function speak(quote: object, { highest = "", isYes = true, provider = "" 
 
 test("speaking costs no more than was agreed", async () => {
   expect(await speak({ cost: 80, voice_fee: 0 })).toEqual([{ max_cost: 80, accept_voice_fee: false }]);
+  expect(answer.questions.splice(0)).toEqual([expect.stringContaining("80 积分")]);
+  expect(await speak({ cost: 80, voice_fee: 0 }, { isYes: false })).toEqual([]);
+  answer.questions = [];
+  expect(await speak({ cost: 0, voice_fee: 0 })).toEqual([{ max_cost: 0, accept_voice_fee: false }]);
   expect(await speak({ cost: 80, voice_fee: 0 }, { highest: "100" })).toEqual([
     { max_cost: 100, accept_voice_fee: false },
   ]);
