@@ -75,6 +75,7 @@ test("the wheel stops on what was drawn, and what it gives shows at once", async
   const { page, visit } = await web.another(true);
   await visit("/checkin", "new@example.com");
   await page.getByText("已签到 0 天 · 连续 0 天").waitFor();
+  await page.getByRole("button", { name: "今日签到后可抽奖 1 次" }).waitFor();
   const requests = site.record();
   await page.getByRole("button", { name: "立即签到" }).dblclick();
   await page.getByText("签到成功：+20 积分 +1 紫晶 +1 次抽奖机会，已连续 1 天。").waitFor();

@@ -146,6 +146,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
             won={won}
             isTurning={drawing.isBusy}
             isNext={!canCheckIn}
+            comesWithCheckin={!!calendar?.can_today}
             onTurn={() => begin(drawing)}
           />
           <p className="l-muted">每日签到获得 1 次抽奖机会 + 1 块紫晶；紫晶可在商店兑换道具。</p>
@@ -173,10 +174,12 @@ interface WheelParts {
   isTurning: boolean;
   /** Turning it is what one comes to next. */
   isNext: boolean;
+  /** Today's check-in, which gives a turn, is still to come. */
+  comesWithCheckin: boolean;
   onTurn(): void;
 }
 
-const Wheel = ({ prizes, tickets, rotation, won, isTurning, isNext, onTurn }: WheelParts) => (
+const Wheel = ({ prizes, tickets, rotation, won, isTurning, isNext, comesWithCheckin, onTurn }: WheelParts) => (
   <>
     <PrizeWheel prizes={prizes} rotation={rotation} isTurning={isTurning} />
     <p className={won ? "l-drawn result-banner" : "l-drawn"}>
@@ -194,7 +197,13 @@ const Wheel = ({ prizes, tickets, rotation, won, isTurning, isNext, onTurn }: Wh
       disabled={isTurning || tickets <= 0}
       onClick={onTurn}
     >
-      {isTurning ? "旋转中…" : tickets > 0 ? `🎯 转动转盘（剩余 ${tickets} 次）` : "今日抽奖机会已用完，明天签到再来～"}
+      {isTurning
+        ? "旋转中…"
+        : tickets > 0
+          ? `🎯 转动转盘（剩余 ${tickets} 次）`
+          : comesWithCheckin
+            ? "今日签到后可抽奖 1 次"
+            : "今日抽奖机会已用完，明天签到再来～"}
     </button>
   </>
 );
