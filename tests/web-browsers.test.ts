@@ -6,7 +6,7 @@ let web: WebPage;
 let keeper: Pick<WebPage, "page" | "visit">;
 beforeAll(async () => {
   web = await openWeb();
-  keeper = await web.another(true);
+  keeper = await web.another(true, "en-US");
   await keeper.page.addInitScript(takeAway);
   await keeper.visit("/forum", "admin@example.com");
 });
@@ -57,6 +57,8 @@ async function faultsOf({ page, visit }: typeof keeper, address: string): Promis
   await main.filter({ hasNot: page.locator(".loading:visible") }).waitFor();
   // What couldn't be drawn says so in place of the page.
   faults.push(...(await page.locator("main.wr-empty > [role=alert]").allTextContents()));
+  // Chinese pages tell the date in Chinese, whatever the browser speaks.
+  faults.push(...((await main.innerText()).match(/\b\d+\/\d+\/\d{4}\b/g) ?? []));
   page.off("pageerror", note);
   return faults;
 }

@@ -13,8 +13,8 @@ export interface WebPage {
    * themselves, or they would come between any two steps.
    */
   visit(path: string, account?: string | null): Promise<void>;
-  /** A second window of the same browser, or with `apart` that of somebody else. */
-  another(apart?: boolean): Promise<Pick<WebPage, "page" | "visit">>;
+  /** A second window of the same browser, or with `apart` that of somebody else, whose browser may speak another language. */
+  another(apart?: boolean, locale?: string): Promise<Pick<WebPage, "page" | "visit">>;
   /** A browser of its own, which keeps everything in this folder. */
   withProfile(folder: string): Promise<Pick<WebPage, "page" | "visit">>;
   close(): Promise<void>;
@@ -116,7 +116,8 @@ export async function openWeb({
   return {
     ...(await open(context)),
     site,
-    another: async apart => open(apart ? await browser.newContext(looks) : context),
+    another: async (apart, locale = looks.locale) =>
+      open(apart ? await browser.newContext({ ...looks, locale }) : context),
     withProfile: async folder => open(await chromium.launchPersistentContext(folder, { ...launching, ...looks })),
     async close() {
       await browser.close();

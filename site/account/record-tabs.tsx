@@ -1,4 +1,5 @@
 import type { MedalWall, PointsEntry } from "../../contract/online";
+import { exactTime } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
 import { Outcome } from "../controls/outcome";
 import { useOwnNotices } from "../controls/own-notices";
@@ -9,7 +10,7 @@ import { siteApi } from "../requests/site-api";
 import { pointsReasonLabels, propLabels } from "./account-labels";
 import type { TabParts } from "./tab-parts";
 
-export const timeOf = (seconds: number): string => new Date(seconds * 1000).toLocaleString();
+export const timeOf = (seconds: number): string => exactTime(new Date(seconds * 1000));
 
 /** How many points came or went. */
 export const Change = ({ delta }: { delta: number }) => (

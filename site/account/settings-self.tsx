@@ -50,7 +50,7 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
             </div>
             <SignatureField form={form} label="个性签名" level={user.level} />
             <p>
-              <b>积分：{user.points.toLocaleString()}（签到、签到任务与平台活动获取）</b>
+              <b>积分：{user.points.toLocaleString("zh-Hans")}（签到、签到任务与平台活动获取）</b>
             </p>
             <section className="ui-line">
               <div>
@@ -95,7 +95,7 @@ export function LevelPage({ user }: SettingsParts) {
               </div>
               <div>
                 <dt>累计经验</dt>
-                <dd>{exp.toLocaleString()}</dd>
+                <dd>{exp.toLocaleString("zh-Hans")}</dd>
               </div>
               <div>
                 <dt>头衔</dt>
@@ -109,7 +109,7 @@ export function LevelPage({ user }: SettingsParts) {
                 style={{ "--done": `${Math.min(Math.round((cur / need) * 100), 100)}%` } as React.CSSProperties}
               />
               <p className="l-muted">
-                {cur.toLocaleString()} / {need.toLocaleString()} 经验（距 Lv.{level + 1}）
+                {cur.toLocaleString("zh-Hans")} / {need.toLocaleString("zh-Hans")} 经验（距 Lv.{level + 1}）
               </p>
             </section>
             <section>
@@ -163,7 +163,7 @@ export const WalletPage = ({ user: { points, stardust, shells }, leaveFor }: Set
     <dl className="l-figures">
       <div>
         <dt>积分</dt>
-        <dd>{points.toLocaleString()}</dd>
+        <dd>{points.toLocaleString("zh-Hans")}</dd>
       </div>
       <div>
         <dt>紫晶</dt>

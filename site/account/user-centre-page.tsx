@@ -56,7 +56,7 @@ function UserCentre({ user }: { user: SiteUser }) {
   return (
     <>
       <dl className="l-figures">
-        <Figure name="积分">{user.points.toLocaleString()}</Figure>
+        <Figure name="积分">{user.points.toLocaleString("zh-Hans")}</Figure>
         <Figure name="紫晶">{user.stardust}</Figure>
         <Figure name={`等级（EXP ${user.exp}）`}>Lv.{user.level}</Figure>
         <Figure name="道具总数">{propCount || "-"}</Figure>

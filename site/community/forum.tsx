@@ -1,6 +1,7 @@
 import { Activity, useLayoutEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { ForumPost, ForumSection } from "../../contract/online";
+import { calendarDay } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
 import { SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
@@ -164,7 +165,7 @@ function PostRow({ post, onOpen }: { post: ForumPost; onOpen(id: string, row: HT
         </b>
         <span>
           <PersonName name={post.author_name} name_effect={post.author_effect || undefined} /> · {post.section_name} ·{" "}
-          <Time at={post.created_at}>{time => time.toLocaleDateString()}</Time>
+          <Time at={post.created_at}>{calendarDay}</Time>
         </span>
         <span className="l-seen">
           <span>👁 {post.view_count}</span>

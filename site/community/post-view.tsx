@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import type { ForumPost, OpenedPost } from "../../contract/online";
+import { exactTime } from "../../kit/dates";
 import { ask, askText } from "../controls/ask";
 import { Failure, Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
@@ -153,7 +154,7 @@ function Byline({ post }: { post: ForumPost }) {
   return (
     <p>
       <PersonName name={post.author_name} name_effect={post.author_effect || undefined} /> · {post.section_name} ·{" "}
-      <Time at={post.created_at}>{time => time.toLocaleString()}</Time> · 👁 {post.view_count + 1} · ❤ {post.like_count}
+      <Time at={post.created_at}>{exactTime}</Time> · 👁 {post.view_count + 1} · ❤ {post.like_count}
     </p>
   );
 }

@@ -83,7 +83,7 @@ function ProfileHead({ value: { profile, apps, medals }, id, onFollow }: HeadPar
   const { user } = useSession();
   const { name, avatar, frame_key, is_followed } = profile;
   const isPicture = /^(?:\/|http)/.test(avatar);
-  const figure = new Intl.NumberFormat();
+  const figure = new Intl.NumberFormat("zh-Hans");
   return (
     <header>
       <Avatar avatar={isPicture ? avatar : (Array.from(name)[0] ?? "?")} frame={frame_key} size={78} />
@@ -162,7 +162,7 @@ const Work = ({ app }: { app: WorldSummary }) => (
           {app.summary}
         </p>
         <p className="l-meta">
-          <span>▶ {(app.play_count || 0).toLocaleString()}</span>
+          <span>▶ {(app.play_count || 0).toLocaleString("zh-Hans")}</span>
           <span>⭐ {app.rating_count ? (app.rating_sum / app.rating_count).toFixed(1) : "-"}</span>
         </p>
       </div>

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { calendarDay, exactTime } from "../../kit/dates";
 import type { Store } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useFinding } from "../controls/use-finding";
@@ -104,9 +105,9 @@ export const Tag = ({ tone = "", children }: { tone?: Tone | ""; children: React
 );
 
 /** Times come as unix seconds. */
-export const dateTime = (seconds: number): string => new Date(seconds * 1000).toLocaleString();
-export const dateOf = (seconds: number): string => new Date(seconds * 1000).toLocaleDateString();
-export const timeOfDay = (seconds: number): string => new Date(seconds * 1000).toLocaleTimeString();
+export const dateTime = (seconds: number): string => exactTime(new Date(seconds * 1000));
+export const dateOf = (seconds: number): string => calendarDay(seconds * 1000);
+export const timeOfDay = (seconds: number): string => new Date(seconds * 1000).toLocaleTimeString("zh-Hans");
 
 /** Enough to tell things apart that have no name. */
 export const shortId = (id: string): string => id.slice(0, 8);

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { Link } from "react-router";
 import type { CommentReply, WorldComment } from "../../contract/online";
+import { exactTime } from "../../kit/dates";
 import { ask } from "../controls/ask";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
@@ -123,7 +124,7 @@ const Said = ({ comment, children }: { comment: CommentReply; children: ReactNod
     <p className="l-by">
       <b translate="no">{nameOf(comment)}</b>
       {children}
-      <Time at={comment.created_at}>{time => time.toLocaleString()}</Time>
+      <Time at={comment.created_at}>{exactTime}</Time>
     </p>
     <p className="l-said" translate="no">
       {comment.content}
