@@ -69,7 +69,10 @@ test("a novel from its first line to its submission, with a draft that a model w
   site.models.reply();
 
   await page.getByRole("button", { name: "项目与发布" }).click();
+  const reason = page.getByText("请先勾选上面的权利确认");
+  await reason.waitFor();
   await page.getByRole("checkbox", { name: "我拥有改编所需权利或已获得授权" }).check();
+  expect(await reason.count()).toBe(0);
   await page.getByRole("button", { name: "提交审核" }).click();
   await page.getByText("已提交审核").waitFor();
   const id = new URL(page.url()).searchParams.get("work");

@@ -94,6 +94,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "إخراج القصة المتحركة",
     "ip.action.preview": "معاينة",
     "ip.label.rights_confirmed": "أملك حقوق الاقتباس اللازمة، أو حصلت على إذن بها",
+    "ip.label.rights_needed": "أكّد الحقوق أعلاه أولًا، حتى إن كان العمل أصليًا",
     "ip.label.license_apps": "السماح بالاقتباس من عوالمي",
     "ip.label.adaptation_unavailable": "الاقتباس من هذا المصدر غير متاح بعد",
     "ip.label.versions_protected": "تعديل المسودة لا يمس الإصدارات المراجَعة أو المنشورة.",

@@ -96,6 +96,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "Motion-Comic erstellen",
     "ip.action.preview": "Vorschau",
     "ip.label.rights_confirmed": "Die nötigen Rechte oder eine Erlaubnis zur Umarbeitung liegen vor",
+    "ip.label.rights_needed": "Zuerst oben die Rechte bestätigen, auch bei einem eigenen Werk",
     "ip.label.license_apps": "Für Umarbeitungen freigegebene Welten",
     "ip.label.adaptation_unavailable": "Diese Quelle ist noch nicht für Umarbeitungen freigegeben",
     "ip.label.versions_protected": "Änderungen am Entwurf lassen geprüfte und veröffentlichte Versionen unberührt.",

@@ -93,6 +93,7 @@ export const texts = {
     "ip.action.render": "Render motion comic",
     "ip.action.preview": "Preview",
     "ip.label.rights_confirmed": "I hold the rights for this adaptation, or have permission",
+    "ip.label.rights_needed": "Confirm the rights above first, also for an original work",
     "ip.label.license_apps": "Adaptation of my worlds",
     "ip.label.adaptation_unavailable": "This source is not open to adaptation yet",
     "ip.label.versions_protected": "Changes to the draft never overwrite reviewed or published versions.",

@@ -96,6 +96,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "Montar cómic animado",
     "ip.action.preview": "Vista previa",
     "ip.label.rights_confirmed": "Tengo los derechos o el permiso necesarios para esta adaptación",
+    "ip.label.rights_needed": "Confirma primero los derechos de arriba, también si la obra es original",
     "ip.label.license_apps": "Mundos que otros pueden adaptar",
     "ip.label.adaptation_unavailable": "Esta fuente aún no se puede adaptar",
     "ip.label.versions_protected": "Los cambios en el borrador no afectan a las versiones aprobadas ni publicadas.",

@@ -96,6 +96,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "Assembler la BD animée",
     "ip.action.preview": "Aperçu",
     "ip.label.rights_confirmed": "J’ai les droits ou l’autorisation nécessaires pour cette adaptation",
+    "ip.label.rights_needed": "Confirmez d’abord les droits ci-dessus, même pour une œuvre originale",
     "ip.label.license_apps": "Mondes ouverts à l’adaptation",
     "ip.label.adaptation_unavailable": "Cette source n’est pas encore ouverte à l’adaptation",
     "ip.label.versions_protected": "Modifier le brouillon ne change rien aux versions validées ou publiées.",

@@ -95,6 +95,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "मोशन कॉमिक्स तैयार करें",
     "ip.action.preview": "पूर्वावलोकन",
     "ip.label.rights_confirmed": "इस रूपांतरण के अधिकार मेरे पास हैं या मुझे अनुमति मिली है",
+    "ip.label.rights_needed": "पहले ऊपर अधिकारों की पुष्टि करें, मौलिक रचना के लिए भी",
     "ip.label.license_apps": "मेरे विश्वों के रूपांतरण की अनुमति",
     "ip.label.adaptation_unavailable": "इस स्रोत का रूपांतरण अभी खुला नहीं है",
     "ip.label.versions_protected": "ड्राफ़्ट के बदलाव समीक्षित और प्रकाशित संस्करणों को नहीं छूते।",

@@ -95,6 +95,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "モーションコミックを書き出す",
     "ip.action.preview": "プレビュー",
     "ip.label.rights_confirmed": "改変に必要な権利を持っているか、許諾を得ています",
+    "ip.label.rights_needed": "先に上の権利確認にチェックを入れてください。オリジナル作品でも必要です",
     "ip.label.license_apps": "自分のインタラクティブ作品の改変許可",
     "ip.label.adaptation_unavailable": "この作品の改変はまだ許可されていません",
     "ip.label.versions_protected": "下書きを変更しても、審査済み・公開済みのバージョンは上書きされません。",

@@ -96,6 +96,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "Montar quadrinho animado",
     "ip.action.preview": "Prévia",
     "ip.label.rights_confirmed": "Tenho os direitos ou a permissão necessários para esta adaptação",
+    "ip.label.rights_needed": "Confirme primeiro os direitos acima, mesmo que a obra seja original",
     "ip.label.license_apps": "Mundos que outros podem adaptar",
     "ip.label.adaptation_unavailable": "Esta fonte ainda não pode ser adaptada",
     "ip.label.versions_protected": "Mudar o rascunho não altera as versões aprovadas ou publicadas.",

@@ -95,6 +95,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "Собрать видеокомикс",
     "ip.action.preview": "Просмотр",
     "ip.label.rights_confirmed": "У меня есть права или разрешение на такую переделку",
+    "ip.label.rights_needed": "Сначала подтвердите права выше, в том числе для собственного произведения",
     "ip.label.license_apps": "Миры, которые можно переделывать",
     "ip.label.adaptation_unavailable": "Этот источник пока нельзя переделывать",
     "ip.label.versions_protected": "Правки в черновике не затрагивают проверенные и опубликованные версии.",

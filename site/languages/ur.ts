@@ -95,6 +95,7 @@ export const texts: LanguageTexts = {
     "ip.action.render": "موشن کامکس تیار کریں",
     "ip.action.preview": "پیش منظر",
     "ip.label.rights_confirmed": "میرے پاس اخذ کرنے کے حقوق ہیں، یا مجھے اجازت مل چکی ہے",
+    "ip.label.rights_needed": "پہلے اوپر حقوق کی تصدیق کریں، اپنی اصل تخلیق کے لیے بھی",
     "ip.label.license_apps": "میرے جہانوں سے اخذ کرنے کی اجازت",
     "ip.label.adaptation_unavailable": "اس ماخذ سے اخذ کرنے کی ابھی اجازت نہیں",
     "ip.label.versions_protected": "مسودے کی تبدیلیاں جائزہ شدہ اور شائع شدہ ورژنز کو نہیں چھیڑتیں۔",

@@ -94,6 +94,7 @@ export const texts: Omit<LanguageTexts, "workshop"> = {
     "ip.action.render": "渲染漫剧",
     "ip.action.preview": "预览",
     "ip.label.rights_confirmed": "我拥有改编所需权利或已获得授权",
+    "ip.label.rights_needed": "请先勾选上面的权利确认，原创作品也需要勾选",
     "ip.label.license_apps": "互动作品改编授权",
     "ip.label.adaptation_unavailable": "该来源尚未开放改编",
     "ip.label.versions_protected": "已审核和发布的版本不会被草稿修改覆盖。",

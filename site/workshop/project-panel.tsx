@@ -203,6 +203,7 @@ function Publishing({ editor, work, busy, locked }: FormParts) {
         >
           {t("ip.action.submit")}
         </button>
+        {!hasRights && !work.pending_revision_id && <small className="l-muted">{t("ip.label.rights_needed")}</small>}
         {work.published_revision_id && (
           <Link className="wr-btn text" to={`/stories/${encodeURIComponent(work.id)}`}>
             {t("ip.label.published_version")}
