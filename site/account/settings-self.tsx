@@ -55,7 +55,7 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
             <section className="ui-line">
               <div>
                 <b>密码</b>
-                <small>如果您不想使用验证码登录，可以设置永久密码</small>
+                <small>登录使用注册时设置的密码</small>
                 <p role="status">{resetting.notice}</p>
               </div>
               <button type="button" className="wr-btn small" onClick={() => void resetting.run()}>
