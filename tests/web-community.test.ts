@@ -194,7 +194,8 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await expect.poll(tab).toBe("社区");
   await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).click();
   await page.getByRole("link", { name: "登录后可评论" }).click();
-  await page.getByLabel("邮箱").fill("new@example.com");
+  await page.locator("input:focus").waitFor();
+  await page.keyboard.type("new@example.com");
   await page.getByRole("textbox", { name: /密码/ }).fill("lantingxiyu");
   await page.keyboard.press("Enter");
   await page.getByRole("textbox", { name: "发表评论" }).waitFor();

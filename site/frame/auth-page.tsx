@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Link, useLocation, useNavigate } from "react-router";
 import { LanguagePicker } from "../controls/language-picker";
 import { Translated } from "../controls/translated";
@@ -18,12 +18,17 @@ export function AuthPage() {
   const [returnPath] = useState(() => returnPathFromQuery(search, readAuthReturn()));
   const query = new URLSearchParams(search);
   const goBack = useEffectEvent(() => navigate(returnPath, { replace: true }));
+  const page = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // On a screen that is touched, a field would bring up the keyboard.
+    if (matchMedia("(pointer: fine)").matches) page.current?.querySelector<HTMLElement>("form input")?.focus();
+  }, []);
   const isSignedIn = !!user;
   useEffect(() => {
     if (isSignedIn) void goBack();
   }, [isSignedIn]);
   return (
-    <main id="l-main" className="content">
+    <main id="l-main" className="content" ref={page}>
       <Translated>
         <div className="l-auth-page">
           <div className="l-auth-way">
