@@ -16,6 +16,13 @@ test.each(actions)("%j plays %j", (text, played) => {
   else expect(closed).toThrow("请选择当前回合的行动：上船");
 });
 
+test("a choice is played below the lines that say who the player is, but only with the first action", () => {
+  const sheet = "【角色设定】\n👤 名字：林舟\n🎂 年龄：\n";
+  for (const text of [`${sheet}上船`, `${sheet}1`, "name：林舟\n上船"])
+    expect([[""], ["", ""]].map(turns => localAction(smallSave(turns), text)?.label)).toEqual(["上船", undefined]);
+  expect(localAction(smallSave(), `${sheet}看海\n上船`)).toBeUndefined();
+});
+
 test("what players say of themselves is kept under the book's own fields", () => {
   const book = smallBook({ identityFields: [{ id: "f", label: "来处", sourceKey: "from" }] });
   const save = smallSave([""], { book, identityFields: [{ id: "f", label: "来处", value: "北堤" }] });

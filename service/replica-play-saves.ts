@@ -161,11 +161,15 @@ export function fieldsFromQuery(text: string, { book }: Pick<Save, "book">): Rec
   return Object.fromEntries(found);
 }
 
+/** Who the player is, as the form before the first action puts it above that. */
+const identityLines = /^(?:【角色设定】\n)?(?:[^：:\n]+[：:].*\n)+/;
+
 /** The author's choice that a text names, by its number or its label; nothing when the text is an action of its own. */
 export function localAction(save: Save, text: string): Choice | undefined {
   const choices = availableChoices(save);
-  const number = choiceNumber(text);
-  const choice = number ? choices[number - 1] : choices.find(({ label }) => label.trim() === text.trim());
+  const action = save.turns.length === 1 ? text.replace(identityLines, "") : text;
+  const number = choiceNumber(action);
+  const choice = number ? choices[number - 1] : choices.find(({ label }) => label.trim() === action.trim());
   if (choice || hasFreeAction(save.book, nodeAt(save))) return choice;
   if (choices.length === 0) throw new Error("这个故事已完结，可以从已读回合建立分支。");
   throw new Error(`请选择当前回合的行动：${choices.map(({ label }) => label).join(" / ")}`);
