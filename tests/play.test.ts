@@ -236,6 +236,23 @@ inEachHome({ books, saves }, home => {
     });
   });
 
+  test("what somebody has written into a reply gives way to a model's words only when they say so", async () => {
+    await tool("钟响了。", "✏ 编辑").click();
+    await page.getByLabel("修改回复").fill("钟没有响。");
+    await press("保存");
+    home.models.reply("雾散了。");
+    const refresh = tool("钟没有响。", "↻ 刷新");
+    await refresh.click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    await refresh.click();
+    await press("重新生成");
+    await says("雾散了。");
+    // Nobody misses a model's.
+    home.models.reply("雾又起了。");
+    await tool("雾散了。", "↻ 刷新").click();
+    await says("雾又起了。");
+  });
+
   test("a page with an unsaved style of the reader asks before it closes", async () => {
     await press("⚙ 设置");
     await press("自定义配置");
