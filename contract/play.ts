@@ -157,6 +157,8 @@ export interface MessageRow {
   refreshable?: boolean;
   /** Of a reply: a model wrote it. */
   generated?: boolean;
+  /** Of the latest reply: the story ends with it. */
+  is_end?: boolean;
   /** Of a reply: the pictures placed into it. */
   illustrations?: { id: string; name: string }[];
   /** Of a reply: id of its picture that lies behind the whole story, or an empty text. */

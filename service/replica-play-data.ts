@@ -6,7 +6,7 @@ import { unixSeconds } from "../contract/unix-time";
 import { jacketStyle } from "../kit/world-atmosphere";
 import { siteConfig } from "../story/site-story";
 import { availableChoices, choicesAt, nodeAt, openingOf, readableOpening } from "../story/world-engine";
-import { choiceList, sceneEnded } from "../story/world-scene";
+import { choiceList, hasFreeAction, sceneEnded } from "../story/world-scene";
 
 /** What the play page reads, made from the library's books and saves with each request. Nothing here changes them. */
 
@@ -245,11 +245,16 @@ function rowsOf(save: Save, turn: Turn, index: number): MessageRow[] {
       ...(turn.replicaEditedAnswer && { edited: true }),
       refreshable: canRefreshReply(turn, index),
       generated: isGenerated(turn),
+      ...(index === save.turns.length - 1 && hasEnded(save) && { is_end: true }),
       truncated: truncationOf(turn),
       ...picturePlacement(turn),
     });
   return rows;
 }
+
+/** Nothing can be played from where the save stands. */
+const hasEnded = (save: Save): boolean =>
+  availableChoices(save).length === 0 && !hasFreeAction(save.book, nodeAt(save));
 
 /** What the player wrote, where the action holds what it stands for. */
 export const sentText = (turn: Turn): string => turn.replicaQuery ?? turn.action;

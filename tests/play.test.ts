@@ -354,5 +354,10 @@ inEachHome({ books, saves }, home => {
     await choice.click();
     await choice.click();
     await says("谁来点灯，谁就是掌灯人。");
+    // The end is told before anybody writes on.
+    const end = page.getByText("这个故事已完结");
+    expect(await end.count()).toBe(0);
+    await page.locator(".msg li", { hasText: "点亮航灯" }).click();
+    await end.waitFor();
   });
 });

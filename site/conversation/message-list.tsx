@@ -131,6 +131,11 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
             <Suggestions play={play} texts={questions} />
           </section>
         )}
+        {messages.at(-1)?.is_end && !unfinished && (
+          <section className="l-next">
+            <h3>这个故事已完结，可以从已读回合建立分支。</h3>
+          </section>
+        )}
         {work === "turn" && <ArrivingReply play={play} texts={texts} onGrow={follow} />}
       </NearnessContext>
       <div ref={room} />
