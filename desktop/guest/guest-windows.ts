@@ -223,8 +223,14 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
 
   /** The page leads back to where it was opened, wherever that window stands. */
   async function returnToOwner(guest: GuestWindow): Promise<void> {
-    await (guest.leaving = guest.window.destroy().then(() => true));
-    await guest.owner.show();
+    const { owner, window } = guest;
+    const leave = async () => {
+      // Under Wayland a window raises another only while it has the focus.
+      await owner.show().catch(() => {});
+      await window.destroy();
+      return true;
+    };
+    await (guest.leaving = leave());
   }
 
   ipc.handle("replica:reply", (_request, reply) => relay.complete(reply));
