@@ -18,16 +18,12 @@ beforeAll(async () => {
   const book = smallBook({ cover: address("封面"), assets, sceneArt: "quay" });
   if (book.characters[0]) book.characters[0].avatar = address("闻舟");
   const image = { id: "lamp", kind: "image", type: "image/png", url: address("灯"), name: "灯" } as const;
-  const save = smallSave(
-    [
-      { text: "雾", encounters: ["wen"] },
-      { text: "灯", replyMedia: [{ ...image, illustration: true }] },
-    ],
-    { book },
-  );
+  const lit = { text: "灯", replyMedia: [{ ...image, illustration: true }] };
+  const save = smallSave([{ text: "雾", encounters: ["wen"] }, lit], { book });
+  const long = smallSave(["雾", lit, lit, lit, lit], { book, id: "long", replicaIntro: true });
   const bond = { ...invite([], save, "wen"), avatar: address("画像") };
   driven = await drive({
-    profile: profileWith(smallLibrary({ books: [book], saves: [save], bonds: [bond] })),
+    profile: profileWith(smallLibrary({ books: [book], saves: [save, long], bonds: [bond] })),
   });
   page = driven.page;
 });
@@ -48,6 +44,19 @@ test("pages load the library's pictures one by one", async () => {
   await shown(page, ".wr-art img[src^='/assets/stored/']");
   await page.locator("[data-page=bonds]").click();
   await shown(page, ".wr-avatar img[src^='/assets/stored/']");
+});
+
+test("a story opens at its latest turn, although its pictures come later", async () => {
+  await page.evaluate(input => desktop.openReplica(input), {
+    kind: "play",
+    bookId: "harbour",
+    saveId: "long",
+  } as const);
+  const story = await driven.guestPage("/play/harbour");
+  await shown(story, ".msg.latest .l-scenes img");
+  const topOf = async (selector: string) => (await story.locator(selector).last().boundingBox())?.y ?? 0;
+  await expect.poll(async () => (await topOf(".msg.user")) - (await topOf(".chat-body"))).toBeLessThan(100);
+  await story.evaluate(() => location.assign("/__return"));
 });
 
 test("a world leaves with its pictures in it, and is known when it comes back", async () => {

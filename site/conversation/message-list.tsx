@@ -25,7 +25,7 @@ import { createNearness, type Nearness } from "./nearness";
 import { Presets } from "./opening";
 import type { Landing, Play } from "./play-state";
 import { PENDING, sendTurn } from "./play-turns";
-import { goToEnd, goToLatest, holdsLines, isAtEnd, keepPlace } from "./story-scroll";
+import { goTo, goToEnd, holdsLines, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
 import { usePrinting } from "./use-printing";
 
@@ -317,6 +317,8 @@ function usePlace(
   /** Where the list stood when it was last seen. */
   const place = useRef(0);
   const before = useRef({ first, last, top: 0 });
+  /** Nobody has moved the story since it was opened there. */
+  const isAsOpened = useRef(false);
   const isCarried = () => (play.manner.isFollowed || play.state.preferences.autoScroll) && isFollowing.current;
 
   useEffect(() => {
@@ -329,6 +331,22 @@ function usePlace(
     };
     box.addEventListener("scroll", look, { passive: true });
     return () => box.removeEventListener("scroll", look);
+  }, [list, room]);
+
+  useEffect(() => {
+    const box = list.current;
+    // Pictures take their room only when they have come.
+    const settle = () => {
+      if (box && room.current && landed.current && isAsOpened.current) goTo(landed.current.at, box, room.current);
+    };
+    const leave = () => (isAsOpened.current = false);
+    const moves = ["wheel", "pointerdown", "keydown"];
+    box?.addEventListener("load", settle, true);
+    for (const kind of moves) addEventListener(kind, leave, { passive: true });
+    return () => {
+      box?.removeEventListener("load", settle, true);
+      for (const kind of moves) removeEventListener(kind, leave);
+    };
   }, [list, room]);
 
   const stayAtEnd = useEffectEvent(() => {
@@ -346,9 +364,8 @@ function usePlace(
     if (!box || !room.current) return;
     if (landing !== landed.current) {
       landed.current = landing;
-      if (landing?.at === "start") box.scrollTop = 0;
-      else if (landing?.at === "end") goToEnd(box, room.current);
-      else if (landing) goToLatest(box, room.current);
+      isAsOpened.current = last !== PENDING;
+      if (landing) goTo(landing.at, box, room.current);
     } else if (last !== before.current.last && isCarried()) goToEnd(box, room.current);
     else keepPlace(box, room.current, place.current);
 

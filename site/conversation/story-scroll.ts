@@ -1,3 +1,5 @@
+import type { Landing } from "./play-state";
+
 /**
  * How the story stands in its window. Text that is being read never moves: what arrives fills the room below it, and
  * what goes leaves its room behind.
@@ -30,13 +32,19 @@ const NEAR_END = 48;
 export const isAtEnd = ({ scrollTop, clientHeight, scrollHeight }: HTMLElement): boolean =>
   scrollTop + clientHeight >= scrollHeight - NEAR_END;
 
+export function goTo(place: Landing["at"], list: HTMLElement, room: HTMLElement): void {
+  if (place === "start") list.scrollTop = 0;
+  else if (place === "end") goToEnd(list, room);
+  else goToLatest(list, room);
+}
+
 export function goToEnd(list: HTMLElement, room: HTMLElement): void {
   room.style.blockSize = "0";
   list.scrollTop = list.scrollHeight;
 }
 
 /** The last action stands at the top, unless there is more room than the story needs from there. */
-export function goToLatest(list: HTMLElement, room: HTMLElement): void {
+function goToLatest(list: HTMLElement, room: HTMLElement): void {
   room.style.blockSize = "0";
   const last = [...list.querySelectorAll(".msg.user")].at(-1) ?? [...list.querySelectorAll(".msg")].at(-1);
   last?.scrollIntoView({ block: "start" });
