@@ -1,3 +1,5 @@
+import { holdsLines } from "../conversation/story-scroll";
+
 /** Lists that are read upwards: older messages come in above, and those far away have only about their height. */
 const LISTS = ".chat-body, .l-messages";
 const ROWS = ".msg, .l-msg";
@@ -7,7 +9,7 @@ const ROWS = ".msg, .l-msg";
  * that don't do so by themselves.
  */
 export function holdLines(): void {
-  if (CSS.supports("overflow-anchor", "auto")) return;
+  if (holdsLines()) return;
   const held = new WeakSet<Element>();
   const listen = ({ target: box }: Event) => {
     if (!(box instanceof HTMLElement) || !box.matches(LISTS) || held.has(box)) return;
