@@ -42,7 +42,7 @@ const { exportWorkConfig } = await import("../site/studio/work-files");
 
 /** What the studio gives its author to keep. */
 async function exported(id: string): Promise<string> {
-  const editor = createEditor("", await siteApi.get<DraftView>(`/my/apps/${id}`), undefined);
+  const editor = createEditor("", await siteApi.get<DraftView>(`/my/apps/${id}`));
   await exportWorkConfig(editor);
   expect(editor.state.error).toBe("");
   return (await files.at(-1)?.text()) ?? "";

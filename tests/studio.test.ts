@@ -97,29 +97,31 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(() => page.inputValue("#summary")).toBe("没来得及保存的一句");
   });
 
-  test("words that gave way to newer ones aren't offered once those are saved", async () => {
+  test("words that were never saved outlast every save, until their author declines them", async () => {
     const leave = async () => {
       await page.close({ runBeforeUnload: false });
       await until(() => page.isClosed());
       await open();
+    };
+    const bringBack = async (words: string) => {
+      await button("恢复本机草稿").click();
+      await button("恢复").click();
+      await expect.poll(() => page.inputValue("#summary")).toBe(words);
     };
     await leave();
     await page.getByText("发现本机未保存草稿").waitFor();
     await page.fill("#summary", "后来写的一句");
     await isKept(page, "后来写的一句");
     await leave();
-    await button("恢复本机草稿").click();
-    await button("恢复").click();
-    await expect.poll(() => page.inputValue("#summary")).toBe("后来写的一句");
-    // Until then they can be had too, with all that the newer ones don't hold.
-    await button("恢复本机草稿").click();
-    await button("恢复").click();
-    await expect.poll(() => page.inputValue("#summary")).toBe("没来得及保存的一句");
+    await bringBack("后来写的一句");
+    await save();
+    await leave();
+    await bringBack("没来得及保存的一句");
     await button("撤销").click();
     await expect.poll(() => page.inputValue("#summary")).toBe("后来写的一句");
-    await page.getByText("发现本机未保存草稿").waitFor();
-    await save();
-    for (const words of ["后来写的一句", "没来得及保存的一句"]) await isKept(page, words, false);
+    await button("舍弃").click();
+    await button("舍弃草稿").click();
+    await isKept(page, "没来得及保存的一句", false);
     await leave();
     await state("当前内容已保存。");
     expect(await button("恢复本机草稿").count()).toBe(0);
@@ -193,8 +195,15 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(() => page.inputValue("#summary")).toBe("这边的");
     await save();
     await page.reload();
+    // Nor are that window's words lost now.
+    await button("恢复本机草稿").click();
+    await button("恢复").click();
+    await expect.poll(() => page.inputValue("#summary")).toBe("那边的");
+    await button("撤销").click();
+    await button("舍弃").click();
+    await button("舍弃草稿").click();
     await state("当前内容已保存。");
-    expect(await button("恢复本机草稿").count()).toBe(0);
+    await expect.poll(() => button("恢复本机草稿").count()).toBe(0);
   });
 
   test("a file that would break the work is refused before anything changes", async () => {

@@ -112,7 +112,7 @@ export function TakeBack() {
   if (!isOffered) return null;
   const giveBack = async () => {
     const question = "撤销会恢复填入之前的内容，此后在这些栏里写的文字会丢失。继续？";
-    if (!isWrittenOn(editor) || (await ask(question, "撤销"))) takeBack(editor);
+    if (!isWrittenOn(editor) || (await ask(question, "撤销"))) await takeBack(editor);
   };
   return (
     <button type="button" className="wr-btn text" onClick={() => void giveBack()}>

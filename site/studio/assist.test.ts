@@ -27,7 +27,7 @@ test("one is asked before later words go back with a model's", () => {
   expect(isWrittenOn(editor)).toBe(false);
   setConfigField(editor, "opening_statement", "新，接着写");
   expect(isWrittenOn(editor)).toBe(true);
-  takeBack(editor);
+  void takeBack(editor);
   expect([editor.state.config.opening_statement, isWrittenOn(editor)]).toEqual(["旧", false]);
 });
 

@@ -14,18 +14,12 @@ export interface Words {
  */
 export interface KeptDraft {
   words: Words;
+  /** What stood in the same fields before. Older drafts don't say. */
+  base?: Words;
   /** Two windows on one work keep a draft each, so that none takes the other's away. */
   key: string;
   /** Milliseconds. */
   keptAt: number;
-  /** Older ones, which were on offer before these words were written. They go with the next save. */
-  passedOver?: Seen[];
-}
-
-/** A draft as it was on offer. Its page may have kept more since. */
-interface Seen extends Pick<KeptDraft, "key" | "keptAt"> {
-  /** Its words have come back, and stand among the newer ones. */
-  isBack?: boolean;
 }
 
 const request = browserStore("ltxy-studio", "drafts");
@@ -42,26 +36,15 @@ function keysOf(userId: string, workId: string): IDBKeyRange {
   return IDBKeyRange.bound(key, `${key}\uffff`);
 }
 
-/** The newest one of a work. */
-export async function readDraft(userId: string, workId: string): Promise<KeptDraft | undefined> {
+/** All of a work, the newest first. */
+export async function readDrafts(userId: string, workId: string): Promise<KeptDraft[]> {
   const drafts = await request<KeptDraft[]>("readonly", store => store.getAll(keysOf(userId, workId)));
-  return drafts?.sort((a, b) => b.keptAt - a.keptAt)[0];
+  return (drafts ?? []).sort((a, b) => b.keptAt - a.keptAt);
 }
 
-/** The same draft as its page has kept it by now. There is none once its words are saved. */
-export const readAgain = async ({ key }: Seen): Promise<KeptDraft | null> =>
-  (await request<KeptDraft>("readonly", store => store.get(key))) ?? null;
-
-/** These drafts, and all that were passed over for them: each once, or there would be twice as many after every visit. */
-export function withOlder(drafts: (KeptDraft & Seen)[]): Seen[] {
-  const seen = drafts.flatMap(({ key, keptAt, isBack, passedOver = [] }) => [{ key, keptAt, isBack }, ...passedOver]);
-  return [...new Map(seen.map(one => [one.key, one])).values()];
-}
-
-export function keepDraft(key: string, words: Words, passedOver: Seen[]): Promise<unknown> {
-  const draft: KeptDraft = { words, key, keptAt: Date.now(), passedOver };
-  return request("readwrite", store => store.put(draft, key));
-}
+/** Gives undefined when nothing has been kept. */
+export const keepDraft = (draft: KeptDraft): Promise<unknown> =>
+  request("readwrite", store => store.put(draft, draft.key));
 
 /** When the work is gone. */
 export const dropAllDrafts = (userId: string, workId: string): Promise<unknown> =>
@@ -76,10 +59,11 @@ export function holdDraft(key: string): () => void {
 }
 
 /** Other pages have kept them, which may still be open with these words unsaved, or have kept more since. */
-export async function dropLeftDrafts(drafts: Seen[]): Promise<void> {
-  for (const draft of drafts) {
-    const leave = await holdName(draft.key);
-    if (leave && (await readAgain(draft))?.keptAt === draft.keptAt) await dropDraft(draft.key);
+export async function dropLeftDrafts(drafts: KeptDraft[]): Promise<void> {
+  for (const { key, keptAt } of drafts) {
+    const leave = await holdName(key);
+    const now = leave && (await request<KeptDraft | undefined>("readonly", store => store.get(key)));
+    if (now?.keptAt === keptAt) await dropDraft(key);
     leave?.();
   }
 }

@@ -3,8 +3,7 @@ import type { DraftView } from "../../contract/studio";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { readDraft } from "./kept-drafts";
-import { createEditor } from "./work-editor";
+import { createEditor, offerLeft } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
 /** The editor of one work, at "/studio/" and the work's id. */
@@ -17,8 +16,9 @@ function Editor({ id }: { id: string }) {
   const userId = useSession().user?.id ?? "guest";
   const editor = useLoaded(
     async () => {
-      const [work, kept] = await Promise.all([siteApi.get<DraftView>(`/my/apps/${id}`), readDraft(userId, id)]);
-      return createEditor(userId, work, kept);
+      const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`));
+      await offerLeft(editor);
+      return editor;
     },
     id,
     { isReadOnce: true },

@@ -6,5 +6,5 @@ import { createEditor, type WorkEditor } from "./work-editor";
 export function editorWith(config: object = {}): WorkEditor {
   vi.stubGlobal("localStorage", { getItem: () => null });
   const app = { id: "w", name: "雾港", tags: [] };
-  return createEditor("u", { app, config: { world_book: [], ...config } } as unknown as DraftView, undefined);
+  return createEditor("u", { app, config: { world_book: [], ...config } } as unknown as DraftView);
 }

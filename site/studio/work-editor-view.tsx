@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { TagGroup } from "../../contract/studio";
 import { onSaveKey } from "../../kit/save-key";
@@ -25,6 +25,7 @@ import { followOthers } from "../requests/news";
 import { pathOf } from "../requests/return-path";
 import { soon } from "../requests/soon";
 import {
+  declineDraft,
   type EditorState,
   hasChanges,
   lacksPrompt,
@@ -221,27 +222,9 @@ function WorkState() {
   return (
     <p className="st-state" role="status">
       {text}
-      <Offer />
       {deed}
       <TakeBack />
     </p>
-  );
-}
-
-function Offer(): ReactNode {
-  const editor = useEditor();
-  const offer = useWork(state => state.offer);
-  if (!offer) return null;
-  const restore = async () => {
-    if (await ask("恢复会替换当前编辑框中的内容，但不会自动保存到服务器。继续？", "恢复")) await restoreDraft(editor);
-  };
-  return (
-    <>
-      发现本机未保存草稿。
-      <button type="button" className="wr-btn text" onClick={() => void restore()}>
-        恢复本机草稿
-      </button>
-    </>
   );
 }
 
@@ -250,7 +233,35 @@ function Messages() {
   const error = useWork(state => state.error);
   return (
     <div className="st-messages">
+      <Offer />
       <AssistWords notice={notice} error={error} />
+    </div>
+  );
+}
+
+function Offer() {
+  const editor = useEditor();
+  const offer = useWork(state => state.offer);
+  const restore = async () => {
+    if (await ask("恢复会替换当前编辑框中的内容，但不会自动保存到服务器。继续？", "恢复")) await restoreDraft(editor);
+  };
+  const decline = async () => {
+    if (await ask("舍弃这份本机草稿？其中没有保存的文字无法找回。", "舍弃草稿")) await declineDraft(editor);
+  };
+  return (
+    <div role="status">
+      {offer && (
+        <p className="st-found">
+          发现本机未保存草稿。
+          <time>{new Date(offer.keptAt).toLocaleString("zh-CN", { dateStyle: "medium", timeStyle: "short" })}</time>
+          <button type="button" className="wr-btn small" onClick={() => void restore()}>
+            恢复本机草稿
+          </button>
+          <button type="button" className="wr-btn text" onClick={() => void decline()}>
+            舍弃
+          </button>
+        </p>
+      )}
     </div>
   );
 }

@@ -22,9 +22,8 @@ import {
   type KeptDraft,
   keepDraft,
   newDraftKey,
-  readAgain,
+  readDrafts,
   type Words,
-  withOlder,
 } from "./kept-drafts";
 import type { appFieldLabels } from "./studio-choices";
 
@@ -34,8 +33,11 @@ export const ASSIST_MODEL = "bm_editor_ai_model";
 export interface WorkEditor extends Store<EditorState> {
   /** In the studio's addresses. */
   readonly id: string;
+  readonly userId: string;
   /** Where the storage keeps what isn't saved. */
   readonly draftKey: string;
+  /** Drafts that the author doesn't want back. Another window may still be writing one. */
+  readonly declined: Set<string>;
   /** Where this window keeps what a model was about to be told. */
   readonly wishKey: string;
   /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
@@ -77,7 +79,7 @@ interface Replaced {
   put: Words;
   /** What has been done, in a sentence. */
   deed: string;
-  /** The unsaved draft that has brought them back. Until a save it is on offer again when they are taken back. */
+  /** The unsaved draft that has brought them back. It is on offer again when they are taken back. */
   draft?: KeptDraft;
 }
 
@@ -127,15 +129,15 @@ interface Wishes {
   form?: string;
 }
 
-export function createEditor(userId: string, { app, config }: DraftView, kept: KeptDraft | undefined): WorkEditor {
+export function createEditor(userId: string, { app, config }: DraftView): WorkEditor {
   const saved = { app, config };
-  const isNews = !!kept && !isNothing(wordsIn(withWords(saved, kept.words), saved));
-  if (kept && !isNews) void dropLeftDrafts(withOlder([kept]));
   const wishKey = `ltxy-studio-wishes:${userId}:${app.id}`;
   const wishes = JSON.parse(readSessionValue(wishKey) ?? "{}") as Wishes;
   return {
     id: app.id,
+    userId,
     draftKey: newDraftKey(userId, app.id),
+    declined: new Set(),
     wishKey,
     exchange: Promise.resolve(),
     listeners: new Set(),
@@ -154,7 +156,7 @@ export function createEditor(userId: string, { app, config }: DraftView, kept: K
         error: "",
       },
       isAutosaving: false,
-      offer: isNews ? kept : null,
+      offer: null,
       replaced: [],
       notice: "",
       error: "",
@@ -203,13 +205,15 @@ export function isWrittenOn({ state }: WorkEditor): boolean {
   return !!put && !(isSame(state.app, put.app) && isSame(state.config, put.config));
 }
 
-export function takeBack(editor: WorkEditor): void {
-  const { state } = editor;
+export async function takeBack(editor: WorkEditor): Promise<void> {
+  const { state, userId, id } = editor;
   const last = state.replaced.at(-1);
   if (!last) return;
   const assist = { ...state.assist, notice: "" };
-  const offer = last.draft ?? state.offer;
-  change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), offer, notice: "", assist });
+  change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), notice: "", assist });
+  if (!last.draft) return;
+  await keepDraft({ ...last.draft, key: newDraftKey(userId, id) });
+  await offerLeft(editor);
 }
 
 const membersOf = <Fields extends object>(fields: Fields, names: object): Partial<Fields> =>
@@ -262,38 +266,73 @@ const isNothing = ({ app, config }: Words): boolean => Object.keys({ ...app, ...
 
 export const hasChanges = (state: EditorState): boolean => !isNothing(wordsIn(state, state.saved));
 
-/**
- * Lets the storage remember what isn't saved. What was written last time stays on offer until something replaces it. Gives
- * undefined when nothing has been kept.
- */
-export async function rememberDraft({ draftKey, wishKey, state }: WorkEditor): Promise<unknown> {
+/** Lets the storage remember what isn't saved. Gives undefined when nothing has been kept. */
+export async function rememberDraft({ draftKey: key, wishKey, state }: WorkEditor): Promise<unknown> {
   const wishes: Wishes = { brief: state.assist.brief, form: state.formTalk.text };
   writeSessionValue(wishKey, JSON.stringify(wishes));
   const words = wordsIn(state, state.saved);
-  return isNothing(words) ? dropDraft(draftKey) : keepDraft(draftKey, words, seenDrafts(state));
+  if (isNothing(words)) return dropDraft(key);
+  const { app, config } = state.saved;
+  const base: Words = { app: membersOf(app, words.app), config: membersOf(config, words.config) };
+  return keepDraft({ words, base, key, keptAt: Date.now() });
 }
 
-/** What the next whole save takes along: it was on offer, or has come back. */
-const seenDrafts = ({ replaced, offer }: EditorState) =>
-  withOlder([...replaced.flatMap(({ draft }) => (draft ? { ...draft, isBack: true } : [])), ...(offer ? [offer] : [])]);
+// what was written last time
 
-/** Puts back what was written then. What only others have changed since stays as it is. */
-export async function restoreDraft(editor: WorkEditor): Promise<void> {
+/** Somebody who never answers an offer leaves another draft with every visit. */
+const MOST_DRAFTS = 20;
+
+/** Offers the newest of what was written here and never saved, until it is in the work or the author has declined it. */
+export async function offerLeft(editor: WorkEditor): Promise<void> {
+  const drafts = await readDrafts(editor.userId, editor.id);
+  const { state, draftKey, declined } = editor;
+  const isNews = (draft: KeptDraft, work: DraftView) =>
+    !isNothing(wordsIn(withWords(work, broughtBack(draft, work)), work));
+  const others = drafts.filter(({ key }) => key !== draftKey);
+  const left = others.filter(one => isNews(one, state) || isNews(one, state.saved)).slice(0, MOST_DRAFTS);
+  change(editor, { offer: left.find(one => isNews(one, state) && !declined.has(one.key)) ?? null });
+  await dropLeftDrafts(others.filter(one => !left.includes(one)));
+}
+
+export async function declineDraft(editor: WorkEditor): Promise<void> {
   const { offer } = editor.state;
   if (!offer) return;
-  const words: Words = { app: offer.words.app, config: readSiteConfig(offer.words.config) };
-  const { passedOver = [] } = offer;
-  // It may hold more than the author has just got back, and stays on offer until they save.
-  const last = passedOver.find(({ isBack }) => !isBack);
-  const older = last ? await readAgain(last) : null;
-  // Nor is lost what stood here unsaved, such as newer words that have just come back.
-  const isOver = hasChanges(editor.state);
-  if (isOver) replaceWords(editor, words, "本机草稿已恢复。", offer);
-  change(editor, { ...withWords(editor.state, words), offer: older, notice: "本机草稿已恢复，请检查后保存。" });
-  // A full storage has taken no second copy.
-  const isKept = (await rememberDraft(editor)) !== undefined;
-  if (isKept && !isOver) await dropLeftDrafts([offer, ...passedOver.filter(({ isBack }) => isBack)]);
+  editor.declined.add(offer.key);
+  await dropLeftDrafts([offer]);
+  await offerLeft(editor);
 }
+
+/** Puts back what was written then. Other drafts wait until it is saved, so that none takes its place by mistake. */
+export async function restoreDraft(editor: WorkEditor): Promise<void> {
+  const { state, userId, id } = editor;
+  const { offer } = state;
+  if (!offer) return;
+  // What has been written in the same fields since is on offer in its turn.
+  const newer = offer.base ? wordsIn(state, withWords(state, offer.base)) : { app: {}, config: {} };
+  replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", offer);
+  change(editor, { offer: null, notice: "本机草稿已恢复，请检查后保存。" });
+  if (!isNothing(newer))
+    await keepDraft({ words: newer, base: newer, key: newDraftKey(userId, id), keptAt: Date.now() });
+  // A full storage has taken no second copy.
+  if ((await rememberDraft(editor)) !== undefined) await dropLeftDrafts([offer]);
+}
+
+const broughtBack = ({ words, base }: KeptDraft, { app, config }: DraftView): Words => ({
+  app: withNewerRows(words.app, base?.app, app),
+  config: withNewerRows(readSiteConfig(words.config), base?.config, config),
+});
+
+/** A list that has changed since keeps its rows, such as entries of the world book, and those written then come after them. */
+const withNewerRows = <Fields extends object>(written: Fields, base: Fields | undefined, now: Fields): Fields =>
+  Object.fromEntries(
+    Object.entries(written).map(([name, rows]) => {
+      const [before, newer] = [base ? base[name as keyof Fields] : [], now[name as keyof Fields]];
+      const isList = Array.isArray(rows) && Array.isArray(before) && Array.isArray(newer);
+      if (!isList || isSameTree(before, newer)) return [name, rows];
+      const known = new Set([...before, ...newer].map(row => JSON.stringify(row)));
+      return [name, [...newer, ...rows.filter(row => !known.has(JSON.stringify(row)))]];
+    }),
+  ) as Fields;
 
 /** Whether the model would be told too little of the world for others to play it. */
 export const lacksPrompt = ({ app, config }: DraftView): boolean =>
@@ -310,9 +349,7 @@ function inTurn<Answer>(editor: WorkEditor, ask: () => Promise<Answer>): Promise
 /** Takes over what others have saved since, under the words that were written here. It is no longer on offer, either. */
 export async function meetOthers(editor: WorkEditor): Promise<void> {
   await inTurn(editor, () => takeOver(editor));
-  const { offer } = editor.state;
-  const left = offer && (await readAgain(offer));
-  if (editor.state.offer === offer && left?.keptAt !== offer?.keptAt) change(editor, { offer: left });
+  if (editor.state.offer) await offerLeft(editor);
 }
 
 /**
@@ -349,17 +386,11 @@ async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
   let isWhole = false;
   try {
     const { sent, saved } = await inTurn(editor, () => sendOverOthers(editor));
-    const seen = seenDrafts(editor.state);
     // What was written meanwhile stays, and goes with the next save.
     const since = wordsIn(editor.state, sent);
     isWhole = isNothing(since);
-    change(editor, {
-      ...withWords(saved, since),
-      saved,
-      ...(isWhole && { offer: null, replaced: editor.state.replaced.map(one => ({ ...one, draft: undefined })) }),
-    });
-    // Whoever closes the page as soon as it says that all is saved isn't offered them again.
-    if (isWhole) await dropLeftDrafts(seen);
+    change(editor, { ...withWords(saved, since), saved });
+    if (isWhole) await offerLeft(editor);
     if (!isSilent) change(editor, { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" });
   } catch (error) {
     tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
