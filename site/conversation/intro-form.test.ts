@@ -14,9 +14,14 @@ test("every row that must be filled in is on the sheet, and none that only expla
   expect(missingFields([], {})).toEqual(["名字"]);
 });
 
-test("a sheet by chance chooses among the choices of its author", () => {
-  const fields = [{ key: "job", type: "select", options: ["守灯人"] }, { key: "gate" }, { key: "age" }];
-  const { job, age, ...others } = randomValues(fields);
+test("a sheet by chance chooses among the choices of its author, and leaves what its reader wrote", () => {
+  const fields = [
+    { key: "job", type: "select", options: ["守灯人"] },
+    { key: "gate" },
+    { key: "age" },
+    { key: "name" },
+  ];
+  const { job, age, ...others } = randomValues(fields, { name: "程砚", age: "18" });
   expect([job, others]).toEqual(["守灯人", {}]);
   expect(Number(age)).toBeGreaterThan(0);
 });

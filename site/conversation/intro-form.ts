@@ -76,12 +76,14 @@ const samples = new Map([
   ["body", ["高挑修长", "精瘦敏捷", "匀称挺拔", "健壮魁梧"]],
 ]);
 
-/** Somebody to start from. A choice is made among the choices that there are. */
-export function randomValues(fields: FormField[]): Record<string, string> {
+/** Somebody to start from. A choice is made among the choices that there are, and what the reader has written stays. */
+export function randomValues(fields: FormField[], values: Record<string, unknown>): Record<string, string> {
   const drawn = sheetFields(fields).flatMap(({ key = "", type, options = [] }): [string, string][] => {
     const list = type === "select" ? options : (samples.get(key) ?? []);
     const value = list[Math.floor(Math.random() * list.length)];
-    return value === undefined ? [] : [[key, value]];
+    const written = textOf(values[key]);
+    const isOwn = written.trim() !== "" && !list.includes(written);
+    return value === undefined || isOwn ? [] : [[key, value]];
   });
   return Object.fromEntries(drawn);
 }

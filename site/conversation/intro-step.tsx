@@ -115,7 +115,7 @@ function CharacterSheet({ play }: { play: Play }) {
 
   function roll(): void {
     const info = "🎲 已为你生成一份角色设定，可继续自由修改";
-    fillIn(play, { ...values, ...randomValues(fields) });
+    fillIn(play, { ...values, ...randomValues(fields, values) });
     change(play, { alert: "", info });
   }
 
