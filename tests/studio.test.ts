@@ -251,9 +251,15 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
     await button("＋ 新增").click();
     await expect.poll(names).toEqual(["落笔的代价", "退墨", "条目 5"]);
-    // No entry of another folder comes in the place of one that is removed.
+    // Nobody is asked for an entry without words. No entry of another folder comes in the place of one that is removed.
+    await button("删除").nth(2).click();
+    await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
     await button("删除").nth(1).click();
-    await expect.poll(names).toEqual(["落笔的代价", "条目 5"]);
+    await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    expect(await names()).toEqual(["落笔的代价", "退墨"]);
+    await button("删除").nth(1).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+    await expect.poll(names).toEqual(["落笔的代价"]);
     await home.reload(page);
   });
 

@@ -101,7 +101,7 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
           type="button"
           className="wr-btn text"
           aria-label={`删除 ${name}`}
-          onClick={() => removeRow(editor, "cg_images", at)}
+          onClick={() => void removeRow(editor, "cg_images", at)}
         >
           ✕
         </button>

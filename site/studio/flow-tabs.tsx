@@ -1,6 +1,7 @@
 import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
 import { useEditor, useWork } from "./editor-context";
 import { Sheet } from "./fields";
+import { removeRow } from "./list-rows";
 import { PartModelOptions } from "./model-options";
 import { setConfigField } from "./work-editor";
 
@@ -43,7 +44,7 @@ export function WorkflowTab() {
           onChange={fields => setSteps(steps.with(index, { ...step, ...fields }))}
           onRaise={() => raise(index)}
           onLower={() => raise(index + 1)}
-          onRemove={() => setSteps(steps.toSpliced(index, 1))}
+          onRemove={() => void removeRow(editor, "workflow", index)}
         />
       ))}
       {steps.length === 0 && <p className="empty">尚未配置工作流步骤</p>}
@@ -148,7 +149,11 @@ export function KnowledgeTab() {
               value={row.name ?? ""}
               onChange={event => setRows(rows.with(index, { ...row, name: event.target.value }))}
             />
-            <button type="button" className="wr-btn text" onClick={() => setRows(rows.toSpliced(index, 1))}>
+            <button
+              type="button"
+              className="wr-btn text"
+              onClick={() => void removeRow(editor, "knowledge_base", index)}
+            >
               删除
             </button>
           </div>

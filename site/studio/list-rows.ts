@@ -1,8 +1,12 @@
+import { isSameTree } from "../../contract/clone-tree";
+import { textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
+import { ask } from "../controls/ask";
+import { declaredFolders } from "./lore-folders";
 import { setConfig, type WorkEditor } from "./work-editor";
 
 /** Lists of the work whose rows are written one by one. */
-type RowList = "quick_commands" | "regex_replaces" | "cg_images";
+type RowList = "quick_commands" | "regex_replaces" | "cg_images" | "knowledge_base" | "workflow" | "world_book";
 
 export type Row<List extends RowList> = StudioConfig[List][number];
 
@@ -21,8 +25,21 @@ export function changeRow<List extends RowList>(
   setConfig(editor, { [list]: rows.with(at, { ...rows[at], ...fields } as Row<List>) });
 }
 
-export function removeRow(editor: WorkEditor, list: RowList, at: number): void {
-  setConfig(editor, { [list]: rowsOf(editor, list).toSpliced(at, 1) });
+/** What authors write in a row. Its name and its choices come with a new one. */
+const written = ["content", "prompt", "keywords", "keys", "command", "pattern", "replacement"];
+
+/** Asks first when there are words in it. False when the row stays, or is another one by then. */
+export async function removeRow(editor: WorkEditor, list: RowList, at: number): Promise<boolean> {
+  const row: Record<string, unknown> = rowsOf(editor, list)[at] ?? {};
+  const name = textOf(row.name ?? row.command);
+  const question = `确认删除${name ? `「${name}」` : "这一条"}？写在其中的内容会一起删除。`;
+  if (written.some(member => String(row[member] ?? "").trim()) && !(await ask(question, "删除"))) return false;
+  const rows = rowsOf(editor, list);
+  if (!isSameTree(rows[at], row)) return false;
+  // A folder stays when its last entry goes.
+  const folders = list === "world_book" && { world_categories: declaredFolders(editor.state.config) };
+  setConfig(editor, { ...folders, [list]: rows.toSpliced(at, 1) });
+  return true;
 }
 
 const rowsOf = <List extends RowList>({ state }: WorkEditor, list: List): Row<List>[] => state.config[list];

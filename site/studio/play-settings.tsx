@@ -212,7 +212,7 @@ function Command({ at, command = "", content = "" }: QuickCommand & { at: number
         type="button"
         className="wr-btn text"
         aria-label="删除指令"
-        onClick={() => removeRow(editor, "quick_commands", at)}
+        onClick={() => void removeRow(editor, "quick_commands", at)}
       >
         ✕
       </button>

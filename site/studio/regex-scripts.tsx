@@ -127,7 +127,12 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
           >
             🧪 扩展
           </button>
-          <button type="button" className="wr-btn text" aria-label="删除脚本" onClick={() => removeScript(editor, at)}>
+          <button
+            type="button"
+            className="wr-btn text"
+            aria-label="删除脚本"
+            onClick={() => void removeScript(editor, at)}
+          >
             ✕
           </button>
         </div>
@@ -168,8 +173,8 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
 });
 
 /** The trial stays with its script. */
-function removeScript(editor: WorkEditor, at: number): void {
+async function removeScript(editor: WorkEditor, at: number): Promise<void> {
+  if (!(await removeRow(editor, "regex_replaces", at))) return;
   const { trial } = editor.state;
-  removeRow(editor, "regex_replaces", at);
   if (trial && trial.at >= at) change(editor, { trial: trial.at === at ? null : { ...trial, at: trial.at - 1 } });
 }

@@ -3,6 +3,7 @@ import type { WorldBookRow } from "../../contract/site-config";
 import { isSaveKey } from "../../kit/save-key";
 import { useEditor } from "./editor-context";
 import { Sheet, SmallNumber } from "./fields";
+import { removeRow } from "./list-rows";
 import { loreCategory, loreKeywords } from "./lore";
 import { declaredFolders } from "./lore-folders";
 import { setConfig, setConfigField } from "./work-editor";
@@ -65,9 +66,10 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
   const set = (fields: WorldBookRow) =>
     setConfigField(editor, "world_book", editor.state.config.world_book.with(index, { ...entry, ...fields }));
   /** A folder stays when its last entry goes. */
-  const setList = (change: (rows: WorldBookRow[]) => WorldBookRow[]) => {
+  const move = (category: string) => {
     const { config } = editor.state;
-    setConfig(editor, { world_categories: declaredFolders(config), world_book: change(config.world_book) });
+    const world_book = config.world_book.with(index, { ...entry, category });
+    setConfig(editor, { world_categories: declaredFolders(config), world_book });
   };
   const probability = entry.probability ?? 100;
   // Each entry has the same buttons.
@@ -85,7 +87,7 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
           value={entry.name ?? ""}
           onChange={event => set({ name: event.target.value })}
         />
-        <button type="button" className="wr-btn text" onClick={() => setList(rows => rows.toSpliced(index, 1))}>
+        <button type="button" className="wr-btn text" onClick={() => void removeRow(editor, "world_book", index)}>
           删除
         </button>
       </div>
@@ -129,7 +131,7 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
         aria-label="条目分类"
         translate="no"
         value={loreCategory(entry)}
-        onChange={({ target }) => setList(rows => rows.with(index, { ...entry, category: target.value }))}
+        onChange={({ target }) => move(target.value)}
       >
         {folders.split("\n").map(name => (
           <option key={name}>{name}</option>
