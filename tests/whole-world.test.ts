@@ -8,6 +8,7 @@ const { ask, db } = testService();
 const { id } = await ask<{ id: string }>("POST /my/apps", { mode: "chat" });
 const world = wholeWorld();
 world.config.ai_opening_statements = "潮来了，{{name}}。((灯影一晃))";
+world.config.suggest_after_answer = false;
 await ask(`PUT /my/apps/${id}`, world);
 await ask(`POST /my/apps/${id}/publish`);
 
@@ -16,7 +17,7 @@ inEachHome({ books: db.books }, home => {
     const page = await home.play(id);
     const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
     await says("潮来了，阿汐。〔灯影一晃〕");
-    await page.getByRole("button", { name: "🎲 随机开场" }).waitFor();
+    for (const name of ["🎲 随机开场", "翻开第一页"]) await page.getByRole("button", { name }).waitFor();
     const form = page.frameLocator("[title=对话前设置]");
     await form.locator("[name=name]").fill("阿澜");
     await pressInFrame(form.getByRole("button", { name: "登记" }));

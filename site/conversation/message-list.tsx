@@ -61,7 +61,9 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const lastReply = messages.findLast(row => !row.query)?.id;
   useReadOut(play, list, openId, work === "turn", lastReply);
   const { isCharacter } = play.place;
-  const isSuggesting = config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query;
+  // A story that greets its readers has a message before they have said anything.
+  const isGreeted = !isCharacter && messages.length > 0 && !hasOlder && !messages.some(row => row.query);
+  const isSuggesting = isGreeted || (config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query);
   const questions = isSuggesting ? config.suggested_questions : [];
   // A story with choices ends its reply with them, numbered.
   const choices = choiceList(questions);
@@ -81,8 +83,6 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
       if (choice && !isPutAway.current && getSelection()?.isCollapsed) void sendTurn(play, choice);
     },
   };
-  // A story that greets its readers has a message before they have said anything.
-  const isGreeted = !isCharacter && messages.length > 0 && !hasOlder && !messages.some(row => row.query);
   return (
     <div
       className={`chat-body${isChoosing ? " choosing" : ""}`}
