@@ -115,7 +115,7 @@ test("world books come in by the command line, from the shelf and by dropping", 
   const { page, answers } = driven;
   await page.getByRole("button", { name: "确认导入" }).click();
   await page.getByText("已导入《雾港》。").waitFor();
-  expect(await titles()).toEqual(["雾港", "雾港来信"]);
+  expect(await titles()).toEqual(["雾港", "星河末班车", "山中有座旧书楼", "雾港来信"]);
 
   answers.push(await bookFile("same.ltworld"));
   await page.getByRole("button", { name: "导入作品" }).click();
@@ -136,7 +136,7 @@ test("world books come in by the command line, from the shelf and by dropping", 
   await page.getByText("此版本将与书架中的其他版本并存。").waitFor();
   await page.getByRole("button", { name: "确认导入" }).click();
   await page.getByText("已导入《雾港（修订）》。").waitFor();
-  expect(await titles()).toEqual(["雾港（修订）"]);
+  expect(await titles()).toEqual(["雾港（修订）", "星河末班车", "山中有座旧书楼", "雾港来信"]);
 
   await drop(await bookFile("other.ltworld", { summary: "同一个版本，另一个故事。" }));
   await page.getByRole("button", { name: "另存为独立作品" }).click();

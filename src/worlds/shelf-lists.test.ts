@@ -45,7 +45,8 @@ const cases: [criteria: unknown, ids: string[]][] = [
   // A save that is put away still counts as played, one deleted in its own window doesn't.
   [{ filter: "已游玩" }, ["hills", "train"]],
   [{ sort: "最近游玩" }, ["train", "hills", "mist-harbor"]],
-  [{ sort: "最近添加" }, ["train", "hills", "mist-harbor"]],
+  // The newer version of the hills came in after the train.
+  [{ sort: "最近添加" }, ["hills", "train", "mist-harbor"]],
   [{ filter: "没有这个范围", sort: 7 }, ["mist-harbor", "hills", "train"]],
 ];
 test.each(cases)("the shelf under %j", (criteria, ids) => {

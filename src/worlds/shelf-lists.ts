@@ -43,7 +43,11 @@ export function booksInScope(
     if (scope === "已游玩") return lastPlayed.has(book.id);
     return scope !== "网站作品" || (book.catalogKind === "world" && !!book.source);
   });
-  if (sort === "最近添加") return found.reverse();
+  if (sort === "最近添加") {
+    // A new version has come in last, wherever its world stands otherwise.
+    const isFound = new Set(found);
+    return db.books.filter(book => isFound.has(book)).reverse();
+  }
   if (sort === "推荐顺序") return found;
   const played = (book: Book) => ({ updatedAt: lastPlayed.get(book.id) ?? "" });
   return found.sort((one, other) => latestFirst(played(one), played(other)));

@@ -187,13 +187,13 @@ export function connectWorlds(ctx: PageContext): void {
   ctx.showImportedWorld = (book, wasOnShelf) => showImportedWorld(ctx, book, wasOnShelf);
 }
 
-/** Shows what has come in: a new world on the shelf, one that was there already by itself. */
+/** Shows what has come in: a new world first on the whole shelf, one that was there already by itself. */
 function showImportedWorld(ctx: PageContext, book: Book, wasOnShelf: boolean): void {
   const shelf = shelfOf(ctx.db);
   // The next version of an archived world brings it back.
   const marks = prefs(ctx, book.id);
   if (marks.archived && !wasOnShelf) saveDraft(ctx, marks, "archived", false);
-  Object.assign(shelf, shelfCriteria({ search: book.title, sort: "最近添加" }), {
+  Object.assign(shelf, shelfCriteria({ sort: "最近添加" }), {
     screen: wasOnShelf ? "detail" : "shelf",
     bookId: book.id,
     tab: "books",
