@@ -51,6 +51,9 @@ inEachHome({ books: [book] }, home => {
     await page.fill("#summary", "海图会吃岛");
     await page.keyboard.press("Control+s");
     await page.getByText("已保存 ✓").waitFor();
+    await page.fill("#summary", "海图会吃掉岛");
+    await page.getByText("已保存 ✓").waitFor({ state: "hidden" });
+    await save();
     // The library holds it now, and only its path crosses.
     expect(await page.locator(".st-cover img").getAttribute("src")).toMatch(/^\/assets\/stored\//);
 

@@ -32,6 +32,7 @@ import {
   meetOthers,
   rememberDraft,
   restoreDraft,
+  SAVED,
   saveWork,
   tellFailure,
   type WorkEditor,
@@ -231,8 +232,10 @@ function WorkState() {
 function Messages() {
   const notice = useWork(state => state.notice);
   const error = useWork(state => state.error);
+  // It keeps its place, or the field would move under the first letter.
+  const isPast = useWork(state => state.notice === SAVED && hasChanges(state));
   return (
-    <div className="st-messages">
+    <div className="st-messages" data-past={isPast || undefined}>
       <Offer />
       <AssistWords notice={notice} error={error} />
     </div>

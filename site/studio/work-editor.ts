@@ -28,6 +28,7 @@ import {
 import type { appFieldLabels } from "./studio-choices";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
+export const SAVED = "已保存 ✓";
 
 /** One work in the editor. Its functions change the state, and components follow it with `usePart`. */
 export interface WorkEditor extends Store<EditorState> {
@@ -391,7 +392,7 @@ async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
     isWhole = isNothing(since);
     change(editor, { ...withWords(saved, since), saved });
     if (isWhole) await offerLeft(editor);
-    if (!isSilent) change(editor, { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" });
+    if (!isSilent) change(editor, { notice: isWhole ? SAVED : "已保存本次版本；保存期间的新修改仍待保存。" });
   } catch (error) {
     tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
   }
