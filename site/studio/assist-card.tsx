@@ -115,7 +115,7 @@ export function TakeBack() {
     if (!isWrittenOn(editor) || (await ask(question, "撤销"))) await takeBack(editor);
   };
   return (
-    <button type="button" className="wr-btn text" onClick={() => void giveBack()}>
+    <button type="button" className="wr-btn small" onClick={() => void giveBack()}>
       撤销
     </button>
   );

@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { applySuggestion, type TalkField } from "./assist";
+import { expect, test, vi } from "vitest";
+import { aiFillAll, applySuggestion, type TalkField } from "./assist";
 import { editorWith } from "./test-editor";
 import { isWrittenOn, setConfigField, takeBack } from "./work-editor";
 
@@ -18,6 +18,14 @@ test("a proposal is written into its field alone", () => {
     opening_statement: "窗外有岛。",
     suggested_questions: texts(5),
   });
+});
+
+test("an author is told which of their words have given way to a model's", async () => {
+  const payload = { name: "海图", summary: "岛在消失。", pre_text: "", opening: "窗外有岛。" };
+  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { field: "all", payload } }));
+  const editor = editorWith({ pre_text: "旧", opening_statement: "旧" });
+  await aiFillAll(editor);
+  expect(editor.state.assist.notice).toContain("原有的作品名称、开场白已被替换");
 });
 
 test("one is asked before later words go back with a model's", () => {

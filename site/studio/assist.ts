@@ -54,9 +54,18 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
     ...(suggested?.length && { suggested_questions: suggested }),
     ...(Array.isArray(world) && world.length > 0 && { world_book: world.map(entryOf) }),
   };
+  const before: Record<string, unknown> = storyContext(editor.state, 1, 1);
+  const given: Record<string, unknown> = { ...answer.payload, world: Array.isArray(world) && world };
+  const replaced = Object.entries(appFieldLabels).filter(
+    ([field]) => hasWords(before[field]) && hasWords(given[field]),
+  );
+  const names = replaced.map(([, label]) => label).join("、");
   replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
-  changeAssist(editor, { notice: answer.notice ?? "✓ 已自动填充（可继续微调）" });
+  const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
+  changeAssist(editor, { notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`) });
 }
+
+const hasWords = (field: unknown): boolean => (Array.isArray(field) ? field.length > 0 : !!field);
 
 export const filled = <Fields extends Record<string, unknown>>(fields: Fields): Partial<Fields> =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as Partial<Fields>;
