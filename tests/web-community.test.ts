@@ -131,14 +131,24 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   // The second press finds the list where the form was.
   await page.getByRole("button", { name: "发布", exact: true }).dblclick();
   await page.getByRole("heading", { name: "评论（0）" }).waitFor();
+  const focused = (page: Page) => () => page.evaluate(() => document.activeElement?.textContent);
   await page.goBack();
+  await expect.poll(focused(page)).toBe("发帖");
   await page.getByRole("button", { name: "的题目" }).click();
 
   await second.getByRole("button", { name: "🏮 论坛" }).click();
   await second.getByRole("button", { name: "的题目" }).click();
+  // It is read out in the list's place, and so is what comes of a comment.
+  await expect.poll(focused(second)).toBe(`${HOSTILE}的题目`);
+  await second.evaluate(() => {
+    document.ariaNotify = words => {
+      document.body.dataset.heard = words;
+    };
+  });
   await second.getByRole("textbox", { name: "发表评论" }).fill("第二行呢？");
   await second.getByRole("button", { name: "发表", exact: true }).click();
   await second.getByRole("heading", { name: "评论（1）" }).waitFor();
+  await second.locator("[data-heard=评论已发表]").waitFor();
   await second.getByRole("button", { name: "举报" }).click();
   await second.getByRole("dialog").getByRole("textbox").fill("广告");
   const restore = site.order("POST /reports", { refuse: [503, "现在太忙了。"] });
@@ -152,10 +162,9 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   expect(site.site.reports[0]).toMatchObject({ target_type: "forum", reason: "广告", by: "new" });
   expect(await second.getByRole("button", { name: /删除帖子|编辑/ }).count()).toBe(0);
   // The keyboard goes on where it was, after the question and in the list.
-  const focused = () => second.evaluate(() => document.activeElement?.textContent);
-  await expect.poll(focused).toBe("举报");
+  await expect.poll(focused(second)).toBe("举报");
   await second.goBack();
-  await expect.poll(focused).toContain("的题目");
+  await expect.poll(focused(second)).toContain("的题目");
 
   await lookAgain(page);
   await page.getByText("第二行呢？").waitFor();
@@ -175,7 +184,7 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
   await page.getByRole("heading", { name: "论坛" }).waitFor();
   await expect.poll(() => page.getByRole("button", { name: "的题目" }).count()).toBe(0);
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain("把灯塔写塌的十种办法");
+  await expect.poll(focused(page)).toContain("把灯塔写塌的十种办法");
 
   // Somebody else finds it gone, and the list leads there no more.
   await second.getByRole("button", { name: "的题目" }).click();

@@ -55,6 +55,7 @@ export function Forum({ name }: { name: string }) {
     return items;
   }, `${shown.section} ${shown.type}`);
   const [isWriting, setWriting] = useState(false);
+  const composer = useRef<HTMLButtonElement>(null);
   const place = useRef(0);
   /** The row that was opened, and those beside it, since it may be gone afterwards. */
   const rows = useRef<(HTMLElement | null | undefined)[]>([]);
@@ -68,7 +69,7 @@ export function Forum({ name }: { name: string }) {
     edit({ section });
     setShown({ section, type });
   }
-  function open(id: string, from: HTMLElement | null = null): void {
+  function open(id: string, from: HTMLElement | null): void {
     place.current = scrollY;
     const { nextElementSibling: next, previousElementSibling: previous } = from?.closest("li") ?? {};
     rows.current = [from, next?.querySelector("button"), previous?.querySelector("button")];
@@ -104,6 +105,7 @@ export function Forum({ name }: { name: string }) {
             </div>
             {user ? (
               <button
+                ref={composer}
                 type="button"
                 className={`wr-btn${isWriting ? "" : " primary"}`}
                 aria-expanded={isWriting}
@@ -123,7 +125,7 @@ export function Forum({ name }: { name: string }) {
               onPublished={id => {
                 setWriting(false);
                 void renew();
-                open(id);
+                open(id, composer.current);
               }}
             />
           </Activity>

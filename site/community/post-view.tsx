@@ -1,7 +1,9 @@
 import { useRef, useState } from "react";
 import type { ForumPost, OpenedPost } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
+import { speak } from "../../kit/speak";
 import { ask, askText } from "../controls/ask";
+import { useFreeFocus } from "../controls/keep-focus";
 import { Failure, Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
@@ -48,6 +50,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
   const post = opened.value?.post;
   const shown = post ?? known;
   usePageName(shown?.title ?? "");
+  const title = useFreeFocus(!!shown);
 
   const remove = useAction(async () => {
     if (!(await ask("确认删除该帖子？", "删除"))) return;
@@ -73,7 +76,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
       </button>
       {shown && (
         <>
-          <PageTitleRow>
+          <PageTitleRow ref={title}>
             <span translate="no">{shown.title}</span>
           </PageTitleRow>
           <div className="l-post-by">
@@ -239,6 +242,7 @@ function Comments({ path, opened, comments }: CommentsParts) {
     async words => {
       await siteApi.post(`${path}/comments`, words);
       await opened.reload();
+      speak("评论已发表");
     },
     path,
   );

@@ -99,11 +99,33 @@ function countBefore(control: Element, controls: Element[]): number {
   return from;
 }
 
-/** For the heading of a work that was opened from a list: the list is gone, and the focus with it. */
-export function useFreeFocus(): RefObject<HTMLHeadingElement | null> {
+/** Until a screen reader, too, knows that the list has gone. Before, Orca would say nothing of what has the focus next. */
+const GONE_MS = 100;
+
+/**
+ * For the heading of a work that was opened from a list: the list is gone, and the focus with it. The page keeps it until
+ * the heading is there.
+ */
+export function useFreeFocus(isThere = true): RefObject<HTMLHeadingElement | null> {
   const title = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
-    if (document.activeElement === document.body) title.current?.focus({ preventScroll: true });
+    const { activeElement, body } = document;
+    // A list that is only hidden keeps it until the next picture.
+    if (activeElement === body || !activeElement?.checkVisibility()) focusMain();
   }, []);
+  useEffect(() => {
+    if (!isThere) return undefined;
+    const timer = setTimeout(() => {
+      if (document.activeElement?.matches("main")) title.current?.focus({ preventScroll: true });
+    }, GONE_MS);
+    return () => clearTimeout(timer);
+  }, [isThere]);
   return title;
+}
+
+function focusMain(): void {
+  const page = document.querySelector("main");
+  if (!page) return;
+  page.tabIndex = -1;
+  page.focus({ preventScroll: true });
 }

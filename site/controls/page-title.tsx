@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode } from "react";
+import type { CSSProperties, ReactNode, Ref } from "react";
 import { useLanguage } from "../languages/use-language";
 import { useHost } from "../requests/host";
 
@@ -25,13 +25,17 @@ interface TitleParts {
   style?: CSSProperties;
   /** At the end of the row. */
   sub?: ReactNode;
+  /** Leads to the heading where it takes the focus. */
+  ref?: Ref<HTMLHeadingElement>;
 }
 
 /** The head of a page. */
-export const PageTitleRow = ({ children, style, sub }: TitleParts) => (
+export const PageTitleRow = ({ children, style, sub, ref }: TitleParts) => (
   <div className="page-title-row" style={style}>
     <MobileNavButton />
-    <h1 className="page-title">{children}</h1>
+    <h1 ref={ref} className="page-title" tabIndex={ref ? -1 : undefined}>
+      {children}
+    </h1>
     {sub}
   </div>
 );
