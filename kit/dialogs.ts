@@ -48,13 +48,14 @@ const topmostDialog = () => [...document.querySelectorAll<HTMLDialogElement>("di
 
 export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关闭" }: ModalOptions): HTMLDialogElement {
   const titleId = `dialog-${crypto.randomUUID()}`;
+  // A mere group for the body would let the screen reader Orca go to each new drop-down field in it.
   const markup = html`
     <dialog class="l-dialog" aria-labelledby="${titleId}" tabindex="-1">
       <header>
         <h2 id="${titleId}">${title}</h2>
         <button type="button" class="l-close" data-close aria-label="关闭">${icon("x", 18)}</button>
       </header>
-      <div class="dlg-body">${body instanceof Markup ? body : nothing}</div>
+      <section class="dlg-body">${body instanceof Markup ? body : nothing}</section>
       <footer ${!cancelLabel && !confirmLabel && "hidden"}>
         ${cancelLabel && html`<button type="button" class="wr-btn" data-close>${cancelLabel}</button>`}
         ${confirmLabel && html`<button type="button" class="wr-btn primary" data-confirm>${confirmLabel}</button>`}

@@ -93,11 +93,12 @@ export function worlds(ctx: PageContext): void {
   else drawSaves(ctx, shelf);
 }
 
+/** In a mere group, the screen reader Orca would take the new drop-down fields for the reader's choice and go to them. */
 function drawBooks(ctx: PageContext, shelf: Shelf): void {
   const section = draw(
     ctx,
     "books",
-    html`<div class="wr-shelf">${masthead(ctx, "books")}${booksTab(ctx, shelf)}</div>`,
+    html`<section class="wr-shelf">${masthead(ctx, "books")}${booksTab(ctx, shelf)}</section>`,
   );
   section.querySelector<HTMLElement>(".wr-shelf")?.style.removeProperty("min-block-size");
   fillBooksTab(ctx, shelf);
