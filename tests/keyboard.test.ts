@@ -155,7 +155,7 @@ test("a reply is read out wherever the focus is, moves nothing else, and stops w
   expect(await page.getByLabel("自由行动", { exact: true }).inputValue()).toBe("数船");
 });
 
-test("so is a companion's answer", async () => {
+test("so are the page that has come and a companion's answer", async () => {
   const { page } = app;
   await page.evaluate(() => {
     document.body.dataset.heard = "";
@@ -169,7 +169,7 @@ test("so is a companion's answer", async () => {
   service.reply("五点四十。");
   await draft.fill("低潮几点？");
   await page.keyboard.press("Control+Enter");
-  await expect.poll(() => page.evaluate(() => document.body.dataset.heard)).toBe("正在回复\n五点四十。\n");
+  await expect.poll(() => page.evaluate(() => document.body.dataset.heard)).toBe("vozi\n正在回复\n五点四十。\n");
 
   service.reply({ fault: "hang" });
   await draft.fill("带灯吗？");

@@ -1,5 +1,6 @@
 import { element, html } from "../../kit/markup";
 import type { PageContext, PageKey } from "../../kit/page-context";
+import { speak } from "../../kit/speak";
 import type { Page } from "./area";
 
 interface PageSwitch {
@@ -31,7 +32,11 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
       <button type="button" class="rail-link" id="page-${key}" data-page="${key}" title="${label}" aria-label="${label}">
         ${ctx.icon(key)}<span>${label}</span>
       </button>`);
-    link.addEventListener("click", () => navigate(key));
+    link.addEventListener("click", () => {
+      navigate(key);
+      // The focus stays on the button, and a page of its own window names itself.
+      if (link.ariaCurrent) speak(link.ariaLabel ?? "");
+    });
     rail.append(link);
     const section = element(html`<section class="module" data-module="${key}" hidden></section>`);
     stage.append(section);
