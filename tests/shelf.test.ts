@@ -100,7 +100,13 @@ test("a search that is being composed waits, narrows only the cards, and can be 
   await page.getByRole("button", { name: "保存", exact: true }).click();
   await page.getByText("“雾” · 全部作品 · 推荐顺序").last().waitFor();
   await page.keyboard.press("Escape");
+  await page.evaluate(() => {
+    document.ariaNotify = words => {
+      document.body.dataset.heard = words;
+    };
+  });
   await search.fill("没有这本书");
+  await page.locator("[data-heard=没有匹配的作品]").waitFor();
   await page.getByRole("button", { name: "清除筛选" }).click();
   await expect.poll(() => titles()).toHaveLength(3);
 

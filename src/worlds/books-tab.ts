@@ -3,12 +3,14 @@ import { option, selectField, tick } from "../../kit/form-fields";
 import { element, html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { showTexts } from "../../kit/reply-text";
+import { speak } from "../../kit/speak";
 import { prepareTypefaces } from "../../kit/typefaces";
 import { worldStyle } from "../../kit/world-atmosphere";
 import { controls, pageState, paginate } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
 import { lastTitle, titleOf } from "../../kit/world-titles";
 import { bookArt, button, dialog, dotted, empty } from "../../kit/world-ui";
+import { displayLabel } from "../languages/localize";
 import { card, catalogue, type ShelfDisplay } from "./shelf-catalogue";
 import { booksInScope, hasTag, matchesTerm, shelfLists, tagChoices } from "./shelf-lists";
 import type { ShelfCriteria } from "./shelf-searches";
@@ -24,6 +26,9 @@ export interface BooksTab extends ShelfCriteria {
 }
 
 const CARDS_PER_PAGE = 24;
+
+/** After so long without another letter, a search is read out: the next one would cut it short. */
+const TYPED_MS = 500;
 
 /** Scenes of the story on show that are most likely read next. Their typefaces are fetched ahead. */
 const SCENES_AHEAD = 12;
@@ -115,11 +120,21 @@ export function drawCatalogue({ db, root }: PageContext, shelf: BooksTab): void 
     if (area.children[index] !== card) area.insertBefore(card, area.children[index] ?? null);
   });
   redraw(part("pager"), controls("shelf", page));
-  const count = String(page.count);
-  // A changed number is read out, so it isn't written without need.
-  if (part("count").textContent !== count) part("count").textContent = count;
+  showCount(part("count"), page.count, shelf);
   part("no-match").hidden = page.count > 0 || inScope.length === 0;
   part("more").hidden = page.page === page.last;
+}
+
+/** Tells a changed number. A live region would be read out again whenever a dialog over the shelf closes. */
+function showCount(place: HTMLElement, count: number, shelf: BooksTab): void {
+  place.textContent = String(count);
+  place.dataset.heard ??= place.textContent;
+  const { search } = shelf;
+  setTimeout(() => {
+    if (shelf.search !== search || place.dataset.heard === place.textContent) return;
+    place.dataset.heard = place.textContent;
+    speak(count > 0 ? `${displayLabel("全部作品")} ${count}` : displayLabel("没有匹配的作品"));
+  }, TYPED_MS);
 }
 
 export function cataloguePage(db: Library, shelf: BooksTab) {

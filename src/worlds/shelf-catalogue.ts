@@ -14,7 +14,7 @@ export interface ShelfDisplay {
 export const catalogue = (criteria: ShelfCriteria, tags: string[], density: ShelfDisplay["density"]): Markup => html`
   <div class="ui-section wr-catalogue-head">
     <h2>全部作品</h2>
-    <span role="status"><span class="ui-hidden">全部作品</span> <span class="wr-count"></span></span>
+    <span class="wr-count"></span>
     <div class="wr-tools">
       <input type="search" name="search" aria-label="搜索作品" placeholder="搜索书名、作者" value="${criteria.search}">
       ${picker("filter", "书架范围", shelfScopes, criteria.filter)}
