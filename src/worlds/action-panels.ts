@@ -65,12 +65,12 @@ function freePanel(ctx: PageContext, save: Save, isWriting: boolean): Markup {
       ${suggestions(ctx, save)}
       <div class="wr-draft ${isRunning && "running"}">
         ${failure && html`<p class="ui-error" data-key="failure">${failure}</p>`}
-        <textarea rows="2" maxlength="${draftLimit}" aria-label="${displayLabel("自由行动")}" placeholder="${displayLabel("写下你想尝试的行动")}…" data-submit="generate" ${isRunning && "readonly"}></textarea>
+        <textarea rows="2" maxlength="${draftLimit}" aria-label="${displayLabel("自由行动")}" placeholder="${displayLabel("写下你想尝试的行动")}…" data-submit="generate" aria-describedby="action-keys" ${isRunning && "readonly"}></textarea>
         ${
           isRunning
             ? html`<div class="ui-tide" data-key="running"></div>
               <footer data-key="running"><span role="status" aria-live="off">正在续写</span>${button("stop", "停止生成")}</footer>`
-            : html`<footer data-key="idle"><span dir="ltr">${canModel(ctx) && (sendsByEnter ? html`Enter <span class="la-fixed">发送</span>` : "Ctrl Enter 续写")}</span>
+            : html`<footer data-key="idle"><span id="action-keys" dir="ltr">${canModel(ctx) && (sendsByEnter ? html`Enter <span class="la-fixed">发送</span>` : "Ctrl Enter 续写")}</span>
                 ${button("generate", label, "", "primary")}${button("hand", "手写结果", "", "text")}</footer>`
         }
       </div>
