@@ -216,12 +216,18 @@ function focusFirstField(dialog: HTMLDialogElement): void {
     ".dlg-body :is(input, select, textarea):not([type=hidden], .ui-hidden, :disabled)",
   );
   const text = dialog.querySelector<HTMLElement>(".dlg-body");
-  // The keys that scroll work where the focus is.
   const isLong = !field && text && text.scrollHeight > text.clientHeight;
-  if (isLong) text.tabIndex = 0;
+  if (isLong) letScroll(text);
   (field ?? (isLong ? text : dialog)).focus();
   if (field instanceof HTMLInputElement) field.select();
   if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length);
+}
+
+/** The keys that scroll a dialog's text work where the focus is. Without a name it would be read out as a whole, or not at all. */
+export function letScroll(text: HTMLElement): void {
+  text.tabIndex = 0;
+  text.role = "group";
+  text.ariaLabel = text.closest("dialog")?.querySelector("h2")?.textContent ?? null;
 }
 
 /** When the row with the focus is gone from a list, the same button of the next one takes it. */

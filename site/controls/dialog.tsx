@@ -1,5 +1,5 @@
 import { type AriaAttributes, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
-import { obeyEscape } from "../../kit/dialogs";
+import { letScroll, obeyEscape } from "../../kit/dialogs";
 import "./dialog.css";
 
 interface BoxParts {
@@ -101,12 +101,12 @@ export function DialogBox({
   );
 }
 
-/** Not the button that closes it, which would be pressed by chance. The keys that scroll a text work where the focus is. */
+/** Not the button that closes it, which would be pressed by chance. */
 function firstPlace(dialog: HTMLElement): HTMLElement {
   const field = dialog.querySelector<HTMLElement>(FIELD);
   const text = dialog.querySelector<HTMLElement>(".dlg-body");
   if (field || !text || text.scrollHeight <= text.clientHeight) return field ?? dialog;
-  text.tabIndex = 0;
+  letScroll(text);
   return text;
 }
 
