@@ -1,4 +1,5 @@
 import { type FormEvent, use, useState } from "react";
+import { speak } from "../../kit/speak";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { openLegalDocument } from "../controls/legal";
 import { openSupport } from "../controls/support";
@@ -23,6 +24,9 @@ interface FormParts extends AuthParts {
   referral?: string;
 }
 
+/** The page begins anew for its reader, which would cut short what is read out. */
+const REDRAWN_MS = 700;
+
 /** Signing in, or making an account. Drawn within `Translated`. */
 export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose, referral }: FormParts) {
   const { t } = useLanguage();
@@ -38,8 +42,10 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
   const enter = useAction(async () => {
     setFailure("");
     try {
-      if (isNew) await onRegister(account.trim(), password, name.trim(), referral || undefined, hasAgreed);
-      else await onLogin(account.trim(), password);
+      const user = isNew
+        ? await onRegister(account.trim(), password, name.trim(), referral || undefined, hasAgreed)
+        : await onLogin(account.trim(), password);
+      setTimeout(() => speak(`${text("signin")} · ${user.name}`), REDRAWN_MS);
     } catch (error) {
       setFailure(describe(error));
       return;
@@ -158,6 +164,9 @@ function PasswordField({ isNew, value, onChange }: PasswordParts) {
       <span className="l-secret">
         <input
           type={isShown ? "text" : "password"}
+          // Else the button beside it would belong to its name.
+          aria-label={text("password")}
+          aria-description={isNew ? text("passwordhint") : undefined}
           autoComplete={isNew ? "new-password" : "current-password"}
           autoCapitalize="none"
           spellCheck={false}
