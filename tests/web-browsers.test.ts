@@ -130,3 +130,30 @@ test("dictation that the system has switched off says so", async () => {
   await page.getByText("语音输入不可用").waitFor();
   expect(await page.getByRole("button", { name: "语音输入" }).getAttribute("aria-pressed")).toBe("false");
 });
+
+test("a conversation stays at its end where the browser holds no lines and those above change twice", async () => {
+  const reader = await web.another(true);
+  await reader.page.addInitScript(takeAway);
+  await reader.page.addInitScript(() => {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync("* { overflow-anchor: none !important }");
+    document.adoptedStyleSheets.push(sheet);
+  });
+  await reader.visit("/xiyu?character=ferryman", "reader@example.com");
+  const list = reader.page.getByRole("region", { name: "对话" });
+  const isAtEnd = () =>
+    list.evaluate(
+      ({ scrollTop, clientHeight, scrollHeight }) => scrollTop > 0 && scrollHeight - clientHeight - scrollTop < 2,
+    );
+  await expect.poll(isAtEnd).toBe(true);
+  // First the end comes nearer, and the browser moves the list with it. Then a picture has been loaded.
+  await list.evaluate(list => {
+    const row = [...list.querySelectorAll<HTMLElement>(".msg")].at(-9);
+    if (!row) throw new Error("no messages");
+    row.style.marginBlockStart = "-50px";
+    list.scrollTop += 0;
+    row.style.paddingBlockStart = "400px";
+  });
+  await list.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+  await expect.poll(isAtEnd).toBe(true);
+});

@@ -25,23 +25,29 @@ function hold(box: HTMLElement): void {
   let row: Element | undefined;
   let place = 0;
   let scrolled = 0;
+  let wasAtEnd = false;
   const look = () => {
     const { top } = box.getBoundingClientRect();
     row = rows().find(one => one.getBoundingClientRect().bottom > top);
     place = row ? placeOf(row) : 0;
     scrolled = box.scrollTop;
+    wasAtEnd = scrolled + box.clientHeight >= box.scrollHeight - 1;
   };
-  const sizes = new ResizeObserver(() => {
+  const follow = () => {
+    const moved = row?.isConnected ? placeOf(row) - place : 0;
+    // Rows that became lower for a moment have drawn the end of the list, and the list with it, upwards.
+    const hasGivenWay = wasAtEnd && box.scrollTop < scrolled;
     // Otherwise the page itself has just moved the list.
-    if (row?.isConnected && box.scrollTop === scrolled) box.scrollTop += placeOf(row) - place;
+    if (moved && (hasGivenWay || box.scrollTop === scrolled)) box.scrollTop = scrolled + moved;
     look();
-  });
+  };
+  const sizes = new ResizeObserver(follow);
   const observe = () => {
     for (const one of rows()) sizes.observe(one);
   };
   new MutationObserver(observe).observe(rows()[0]?.parentElement ?? box, { childList: true });
   // Where it was moved from here, rows may have come since.
-  box.addEventListener("scroll", () => box.scrollTop !== scrolled && look(), { passive: true });
+  box.addEventListener("scroll", () => box.scrollTop !== scrolled && follow(), { passive: true });
   observe();
   look();
 }
