@@ -336,6 +336,25 @@ test("a long story is printed from its beginning, with its pictures, and stands 
   expect(await findEnd()).toBeCloseTo(end ?? 0, 0);
 });
 
+test("a reply that is written anew moves nothing of what stands above it", async () => {
+  const { page, site, visit } = web;
+  site.models.reply(Array.from({ length: 12 }, (_, at) => `第${at + 1}盏灯灭了。`).join("\n\n"));
+  await visit("/play/cloud-ledger", "reader@example.com");
+  await say(page, "数灯");
+  await page.getByText("第12盏灯灭了").waitFor();
+  await page.getByRole("button", { name: "回到底部" }).click();
+  const findAction = async () => (await page.locator(".msg.user").last().boundingBox())?.y;
+  const place = (await findAction()) ?? 0;
+  site.models.reply(slowly("潮涨了。", "灯亮了。"));
+  await page.getByRole("button", { name: "刷新" }).last().click();
+  for (const words of ["潮涨了", "灯亮了"]) {
+    await page.locator(".msg.latest .bubble").getByText(words).waitFor();
+    expect(await findAction()).toBeCloseTo(place, 0);
+  }
+  await page.getByText("已刷新这条回复").waitFor();
+  site.models.reply();
+});
+
 /** The service is still writing when the page has lost it. */
 async function* slowly(...pieces: string[]): AsyncIterable<string> {
   for (const piece of pieces) {

@@ -320,6 +320,8 @@ function usePlace(
   /** Nobody has moved the story since it was opened there. */
   const isAsOpened = useRef(false);
   const isCarried = () => (play.manner.isFollowed || play.state.preferences.autoScroll) && isFollowing.current;
+  // A reply that is written anew gives way to its first words. Drawn with it, the list keeps its place.
+  usePart(play, ({ refreshed }) => refreshed?.state === "busy" && refreshed.preview !== "");
 
   useEffect(() => {
     const box = list.current;

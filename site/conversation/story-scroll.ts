@@ -21,10 +21,23 @@ export function keepPlace(list: HTMLElement, room: HTMLElement, top: number): vo
   // Measured, a list that is too short for its place has already moved to its new end.
   const hasGivenWay = scrollTop < top && (!holdsLines() || scrollTop + clientHeight >= scrollHeight - 1);
   const place = hasGivenWay ? top : scrollTop;
-  const missing = Math.round(place + clientHeight - (scrollHeight - roomHeight));
-  const needed = Math.min(Math.max(0, missing), clientHeight);
+  // A list with less than its window holds counts as being as high as that.
+  const end = room.offsetTop + Number.parseFloat(getComputedStyle(list).paddingBlockEnd);
+  const missing = Math.round(place + clientHeight - end);
+  const needed = place && Math.min(Math.max(0, missing), clientHeight);
   if (needed !== roomHeight) room.style.blockSize = `${needed}px`;
-  if (hasGivenWay) list.scrollTop = top;
+  if (!hasGivenWay) return;
+  list.scrollTop = top;
+  if (list.scrollTop >= top) return;
+  // Safari gives the room only when it has drawn once or twice.
+  const size = room.style.blockSize;
+  const drawn = new ResizeObserver(() => {
+    const isWanted = room.style.blockSize === size;
+    if (isWanted && room.offsetHeight < needed) return;
+    drawn.disconnect();
+    if (isWanted && list.scrollTop < top) list.scrollTop = top;
+  });
+  drawn.observe(room);
 }
 
 const NEAR_END = 48;
