@@ -542,6 +542,12 @@ export interface UsageRecord {
   status?: "cancelled" | "failed";
 }
 
+export interface UnsentEntry {
+  text: string;
+  /** What stood in the field before. */
+  over: string;
+}
+
 export interface Settings {
   connections: ModelConnection[];
   /** Route group to connection id; empty means the first connection. */
@@ -562,7 +568,7 @@ export interface Settings {
   siteCatalogRevision?: string;
   companionBondId?: string;
   /** What was typed into dialogs that were closed before it was taken: by record and form, then by field. */
-  unsentEntries?: Record<string, Record<string, string>>;
+  unsentEntries?: Record<string, Record<string, UnsentEntry>>;
   /** The draft that the creation page opens. */
   authorEditor?: { draftId: string; tab?: string; node?: string };
   /** Reading preferences and shelf marks, by book id. */

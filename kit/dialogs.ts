@@ -181,22 +181,25 @@ export function keepEntries(
   // Another project's form has fields of its own.
   const form = [about, dialog.querySelector("h2")?.textContent, ...fields.map(({ name }) => name)].join();
   const entries = new Map(Object.entries(settings.unsentEntries?.[form] ?? {}));
-  const stored = fields.map(field => field.value);
+  const stored = new Map(fields.map(field => [field, field.value]));
   for (const field of fields) {
-    const entry = entries.get(field.name);
-    if (entry === undefined || (field instanceof HTMLSelectElement && !hasChoice(field, entry))) continue;
-    field.value = entry;
+    const { text = "", over } = entries.get(field.name) ?? {};
+    // Older words don't cover what was stored since, such as a rule that a task has added to a post.
+    if (over !== stored.get(field) || (field instanceof HTMLSelectElement && !hasChoice(field, text))) continue;
+    field.value = text;
     field.dispatchEvent(new Event("change", { bubbles: true }));
     // Nobody should save by chance what they have left behind.
     if (!(field instanceof HTMLSelectElement)) field.focus();
   }
   holdWindow(dialog);
   dialog.addEventListener("close", () => {
-    const left = fields.filter((field, index) => field.value && field.value !== stored[index]);
+    const left = fields.filter(field => field.value && field.value !== stored.get(field));
     const hasWords = left.some(field => !(field instanceof HTMLSelectElement));
     const { [form]: before, ...forms } = settings.unsentEntries ?? {};
     if (hasWords && dialog.returnValue !== SENT)
-      forms[form] = Object.fromEntries(left.map(({ name, value }) => [name, value]));
+      forms[form] = Object.fromEntries(
+        left.map(field => [field.name, { text: field.value, over: stored.get(field) ?? "" }]),
+      );
     else if (!before) return;
     settings.unsentEntries = Object.fromEntries(Object.entries(forms).slice(-MOST_FORMS));
     // The save queue tells the user of a failure.

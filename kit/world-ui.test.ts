@@ -77,6 +77,22 @@ test("a form that was closed by mistake has also the words of a field that belon
   expect([kind.value, group.value, group.checkVisibility()]).toEqual(["汇总", "码头", true]);
 });
 
+test("words of a closed form don't cover what was stored in its field since", () => {
+  const ctx = { db: { settings: {} }, save: async () => {} } as unknown as PageContext;
+  const open = (rules: string) => {
+    const box = dialog("岗位", html`<textarea name="rules">${rules}</textarea>`, () => {});
+    keepEntries(ctx, box, "post");
+    return { box, field: box.querySelector("textarea") as HTMLTextAreaElement };
+  };
+  const first = open("先列风险");
+  first.field.value = "先列风险和负责人";
+  first.box.close();
+  const second = open("先列风险");
+  expect(second.field.value).toBe("先列风险和负责人");
+  second.box.close();
+  expect(open("先列风险\n不用表格").field.value).toBe("先列风险\n不用表格");
+});
+
 test("a list at its newest page follows new rows, and paging back stays put", () => {
   const rows = Array.from({ length: 51 }, (_, at) => at + 1);
   const state = pageState({}, true);

@@ -107,7 +107,7 @@ function fullLibrary(): Library {
     },
     settings: {
       companionBondId: "bond",
-      unsentEntries: { "bond,添加共同记忆,text": { text: "她数了" } },
+      unsentEntries: { "bond,添加共同记忆,text": { text: { text: "她数了", over: "" } } },
       novelManuscripts: {},
       replicaStudioMedia: [],
       fontScale: 110,
