@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, lstatSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -120,7 +120,9 @@ function placeFirstWindow(profile: string, page: string, { width, height, left =
     const preferences = JSON.parse(readFileSync(file, "utf8"));
     const place = { left, top, right: left + width, bottom: top + height, maximized: false };
     preferences.browser.app_window_placement = { [`_${new URL(page).pathname}`]: place };
-    writeFileSync(file, JSON.stringify(preferences));
+    // A full disk takes half a file, and the browser would drop all of its settings with it.
+    writeFileSync(`${file}.new`, JSON.stringify(preferences));
+    renameSync(`${file}.new`, file);
   } catch {
     // Then it is moved there once the browser has started.
   }
