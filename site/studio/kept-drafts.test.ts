@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { KeptDraft } from "./kept-drafts";
 import { editorWith } from "./test-editor";
-import { offerLeft, restoreDraft } from "./work-editor";
+import { declineDraft, offerLeft, restoreDraft, type WorkEditor } from "./work-editor";
 
 const browser = vi.hoisted(() => ({ drafts: new Map<string, unknown>(), isFull: false }));
 vi.mock("../requests/browser-store", () => ({
@@ -29,11 +29,16 @@ function leave(visits: [config: object, base?: object][], isFull = false): void 
   Object.assign(browser, { drafts: new Map(drafts), isFull });
 }
 
+/** What the author finds on offer. */
+async function offered(editor: WorkEditor): Promise<KeptDraft> {
+  await offerLeft(editor);
+  return editor.state.offer as KeptDraft;
+}
+
 test.each([false, true])("words that come back are kept once, also in a browser that is full: %j", async isFull => {
   leave([[{ pre_text: "一个下午" }]], isFull);
   const editor = editorWith({ pre_text: "" });
-  await offerLeft(editor);
-  await restoreDraft(editor);
+  await restoreDraft(editor, await offered(editor));
   expect([...browser.drafts.keys()]).toEqual([isFull ? "0" : editor.draftKey]);
 });
 
@@ -41,9 +46,18 @@ test("entries that come back stand beside those that were saved since", async ()
   const [tide, lamp, reef] = ["潮", "灯", "礁"].map(name => ({ name }));
   leave([[{ world_book: [tide, lamp] }, { world_book: [tide] }]]);
   const editor = editorWith({ world_book: [tide, reef] });
-  await offerLeft(editor);
-  await restoreDraft(editor);
+  await restoreDraft(editor, await offered(editor));
   expect(editor.state.config.world_book).toEqual([tide, reef, lamp]);
+});
+
+test("whoever declines a draft keeps the one that another window has left meanwhile", async () => {
+  leave([[{ pre_text: "先写的" }]]);
+  const editor = editorWith({ pre_text: "" });
+  const first = await offered(editor);
+  leave([[{ pre_text: "先写的" }], [{ pre_text: "后写的" }]]);
+  const second = await offered(editor);
+  await declineDraft(editor, first);
+  expect([[...browser.drafts.keys()], editor.state.offer]).toEqual([["1"], second]);
 });
 
 test("the newest words are on offer that aren't saved by now, and of very many visits the last ones", async () => {

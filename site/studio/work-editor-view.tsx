@@ -13,7 +13,7 @@ import { EditorContext, useEditor, useWork } from "./editor-context";
 import { EditorHead } from "./editor-head";
 import { FieldTalk } from "./field-talk";
 import { KnowledgeTab, WorkflowTab } from "./flow-tabs";
-import { holdDraft } from "./kept-drafts";
+import { holdDraft, type KeptDraft } from "./kept-drafts";
 import { OtherTab } from "./other-tab";
 import { PublishDestinationNote, PublishDialog, SentBack } from "./publishing";
 import { WorldTab } from "./world-tab";
@@ -245,11 +245,12 @@ function Messages() {
 function Offer() {
   const editor = useEditor();
   const offer = useWork(state => state.offer);
-  const restore = async () => {
-    if (await ask("恢复会替换当前编辑框中的内容，但不会自动保存到服务器。继续？", "恢复")) await restoreDraft(editor);
+  const restore = async (offer: KeptDraft) => {
+    const question = "恢复会替换当前编辑框中的内容，但不会自动保存到服务器。继续？";
+    if (await ask(question, "恢复")) await restoreDraft(editor, offer);
   };
-  const decline = async () => {
-    if (await ask("舍弃这份本机草稿？其中没有保存的文字无法找回。", "舍弃草稿")) await declineDraft(editor);
+  const decline = async (offer: KeptDraft) => {
+    if (await ask("舍弃这份本机草稿？其中没有保存的文字无法找回。", "舍弃草稿")) await declineDraft(editor, offer);
   };
   return (
     <div role="status">
@@ -257,10 +258,10 @@ function Offer() {
         <p className="st-found">
           发现本机未保存草稿。
           <time>{new Date(offer.keptAt).toLocaleString("zh-CN", { dateStyle: "medium", timeStyle: "short" })}</time>
-          <button type="button" className="wr-btn small" onClick={() => void restore()}>
+          <button type="button" className="wr-btn small" onClick={() => void restore(offer)}>
             恢复本机草稿
           </button>
-          <button type="button" className="wr-btn text" onClick={() => void decline()}>
+          <button type="button" className="wr-btn text" onClick={() => void decline(offer)}>
             舍弃
           </button>
         </p>

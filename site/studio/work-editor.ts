@@ -295,19 +295,16 @@ export async function offerLeft(editor: WorkEditor): Promise<void> {
   await dropLeftDrafts(others.filter(one => !left.includes(one)));
 }
 
-export async function declineDraft(editor: WorkEditor): Promise<void> {
-  const { offer } = editor.state;
-  if (!offer) return;
+/** `offer` is the one that the author was asked about: by their answer, another window may have left a newer one. */
+export async function declineDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
   editor.declined.add(offer.key);
   await dropLeftDrafts([offer]);
   await offerLeft(editor);
 }
 
 /** Puts back what was written then. Other drafts wait until it is saved, so that none takes its place by mistake. */
-export async function restoreDraft(editor: WorkEditor): Promise<void> {
+export async function restoreDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
   const { state, userId, id } = editor;
-  const { offer } = state;
-  if (!offer) return;
   // What has been written in the same fields since is on offer in its turn.
   const newer = offer.base ? wordsIn(state, withWords(state, offer.base)) : { app: {}, config: {} };
   replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", offer);
