@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { KeptDraft } from "./kept-drafts";
 import { editorWith } from "./test-editor";
-import { declineDraft, offerLeft, restoreDraft, type WorkEditor } from "./work-editor";
+import { declineDraft, offerLeft, restoreDraft, setConfigField, type WorkEditor } from "./work-editor";
 
 const browser = vi.hoisted(() => ({ drafts: new Map<string, unknown>(), isFull: false }));
 vi.mock("../requests/browser-store", () => ({
@@ -48,6 +48,16 @@ test("entries that come back stand beside those that were saved since", async ()
   const editor = editorWith({ world_book: [tide, reef] });
   await restoreDraft(editor, await offered(editor));
   expect(editor.state.config.world_book).toEqual([tide, reef, lamp]);
+});
+
+test("unsaved words that give way to a draft are kept, also where it doesn't say what stood there before", async () => {
+  leave([[{ pre_text: "先写的" }]]);
+  const editor = editorWith({ pre_text: "" });
+  const { base: _, ...draft } = await offered(editor);
+  setConfigField(editor, "pre_text", "后写的");
+  await restoreDraft(editor, draft);
+  const kept = [...browser.drafts.values()] as KeptDraft[];
+  expect(kept.map(({ words }) => words.config.pre_text)).toEqual(["后写的", "先写的"]);
 });
 
 test("whoever declines a draft keeps the one that another window has left meanwhile", async () => {

@@ -194,8 +194,7 @@ export function tellFailure(editor: WorkEditor, error: unknown, fallback = "暂�
 /** Puts texts in place of the author's, who can have theirs back. */
 export function replaceWords(editor: WorkEditor, words: Words, deed: string, draft?: KeptDraft): void {
   const { state } = editor;
-  const before: Words = { app: membersOf(state.app, words.app), config: membersOf(state.config, words.config) };
-  const replaced = [...state.replaced, { words: before, put: words, deed, draft }];
+  const replaced = [...state.replaced, { words: sameFields(state, words), put: words, deed, draft }];
   change(editor, { ...withWords(state, words), replaced });
 }
 
@@ -216,6 +215,12 @@ export async function takeBack(editor: WorkEditor): Promise<void> {
   await keepDraft({ ...last.draft, key: newDraftKey(userId, id) });
   await offerLeft(editor);
 }
+
+/** What a work has in the fields of some words. */
+const sameFields = ({ app, config }: DraftView, words: Words): Words => ({
+  app: membersOf(app, words.app),
+  config: membersOf(config, words.config),
+});
 
 const membersOf = <Fields extends object>(fields: Fields, names: object): Partial<Fields> =>
   Object.fromEntries(Object.keys(names).map(name => [name, fields[name as keyof Fields]])) as Partial<Fields>;
@@ -273,9 +278,7 @@ export async function rememberDraft({ draftKey: key, wishKey, state }: WorkEdito
   writeSessionValue(wishKey, JSON.stringify(wishes));
   const words = wordsIn(state, state.saved);
   if (isNothing(words)) return dropDraft(key);
-  const { app, config } = state.saved;
-  const base: Words = { app: membersOf(app, words.app), config: membersOf(config, words.config) };
-  return keepDraft({ words, base, key, keptAt: Date.now() });
+  return keepDraft({ words, base: sameFields(state.saved, words), key, keptAt: Date.now() });
 }
 
 // what was written last time
@@ -305,8 +308,8 @@ export async function declineDraft(editor: WorkEditor, offer: KeptDraft): Promis
 /** Puts back what was written then. Other drafts wait until it is saved, so that none takes its place by mistake. */
 export async function restoreDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
   const { state, userId, id } = editor;
-  // What has been written in the same fields since is on offer in its turn.
-  const newer = offer.base ? wordsIn(state, withWords(state, offer.base)) : { app: {}, config: {} };
+  // What has been written in the same fields since is on offer in its turn, of an older draft at least what isn't saved.
+  const newer = wordsIn(state, withWords(state, offer.base ?? sameFields(state.saved, offer.words)));
   replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", offer);
   change(editor, { offer: null, notice: "本机草稿已恢复，请检查后保存。" });
   if (!isNothing(newer))
