@@ -20,7 +20,7 @@ beforeAll(async () => {
   const image = { id: "lamp", kind: "image", type: "image/png", url: address("灯"), name: "灯" } as const;
   const lit = { text: "灯", replyMedia: [{ ...image, illustration: true }] };
   const save = smallSave([{ text: "雾", encounters: ["wen"] }, lit], { book });
-  const long = smallSave(["雾", lit, lit, lit, lit], { book, id: "long", replicaIntro: true });
+  const long = smallSave(["雾", ...Array(12).fill(lit)], { book, id: "long", replicaIntro: true });
   const bond = { ...invite([], save, "wen"), avatar: address("画像") };
   driven = await drive({
     profile: profileWith(smallLibrary({ books: [book], saves: [save, long], bonds: [bond] })),
@@ -55,7 +55,14 @@ test("a story opens at its latest turn, although its pictures come later", async
   const story = await driven.guestPage("/play/harbour");
   await shown(story, ".msg.latest .l-scenes img");
   const topOf = async (selector: string) => (await story.locator(selector).last().boundingBox())?.y ?? 0;
-  await expect.poll(async () => (await topOf(".msg.user")) - (await topOf(".chat-body"))).toBeLessThan(100);
+  const below = async () => (await topOf(".msg.user")) - (await topOf(".chat-body"));
+  await expect.poll(below).toBeLessThan(100);
+  // Nor is it led back there by those that come while somebody reads on without a wheel or a key.
+  await story.locator(".chat-body").evaluate(list => {
+    list.scrollTop = 0;
+  });
+  await shown(story, ".msg:nth-of-type(3) .l-scenes img");
+  expect(await below()).toBeGreaterThan(1000);
   await story.evaluate(() => location.assign("/__return"));
 });
 

@@ -317,8 +317,8 @@ function usePlace(
   /** Where the list stood when it was last seen. */
   const place = useRef(0);
   const before = useRef({ first, last, top: 0 });
-  /** Nobody has moved the story since it was opened there. */
-  const isAsOpened = useRef(false);
+  /** The pictures with which the story was opened, as long as nobody has moved it since. */
+  const coming = useRef<Element[]>([]);
   const isCarried = () => (play.manner.isFollowed || play.state.preferences.autoScroll) && isFollowing.current;
   // A reply that is written anew gives way to its first words. Drawn with it, the list keeps its place.
   usePart(play, ({ refreshed }) => refreshed?.state === "busy" && refreshed.preview !== "");
@@ -338,10 +338,11 @@ function usePlace(
   useEffect(() => {
     const box = list.current;
     // Pictures take their room only when they have come.
-    const settle = () => {
-      if (box && room.current && landed.current && isAsOpened.current) goTo(landed.current.at, box, room.current);
+    const settle = ({ target }: Event) => {
+      const isAwaited = coming.current.includes(target as Element);
+      if (box && room.current && landed.current && isAwaited) goTo(landed.current.at, box, room.current);
     };
-    const leave = () => (isAsOpened.current = false);
+    const leave = () => (coming.current = []);
     const moves = ["wheel", "pointerdown", "keydown"];
     box?.addEventListener("load", settle, true);
     for (const kind of moves) addEventListener(kind, leave, { passive: true });
@@ -366,7 +367,7 @@ function usePlace(
     if (!box || !room.current) return;
     if (landing !== landed.current) {
       landed.current = landing;
-      isAsOpened.current = last !== PENDING;
+      coming.current = last === PENDING ? [] : [...box.querySelectorAll("img")];
       if (landing) goTo(landing.at, box, room.current);
     } else if (last !== before.current.last && isCarried()) goToEnd(box, room.current);
     else keepPlace(box, room.current, place.current);
