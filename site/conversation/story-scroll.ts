@@ -26,18 +26,7 @@ export function keepPlace(list: HTMLElement, room: HTMLElement, top: number): vo
   const missing = Math.round(place + clientHeight - end);
   const needed = place && Math.min(Math.max(0, missing), clientHeight);
   if (needed !== roomHeight) room.style.blockSize = `${needed}px`;
-  if (!hasGivenWay) return;
-  list.scrollTop = top;
-  if (list.scrollTop >= top) return;
-  // Safari gives the room only when it has drawn once or twice.
-  const size = room.style.blockSize;
-  const drawn = new ResizeObserver(() => {
-    const isWanted = room.style.blockSize === size;
-    if (isWanted && room.offsetHeight < needed) return;
-    drawn.disconnect();
-    if (isWanted && list.scrollTop < top) list.scrollTop = top;
-  });
-  drawn.observe(room);
+  if (hasGivenWay) list.scrollTop = top;
 }
 
 const NEAR_END = 48;
