@@ -72,6 +72,7 @@ const told: [what: string, edit: (now: Library) => void, told: string[]][] = [
     [],
   ],
   ["a preview gone", ({ drafts: [d] }) => void d?.replicaPreviewSaves?.pop(), ["drafts d"]],
+  ["words of a closed form", ({ settings }) => Object.assign(settings, { unsentEntries: {} }), []],
   ["a setting", ({ settings }) => Object.assign(settings, { muted: true }), ["settings muted"]],
 ];
 test.each(told)("tells whom %s concerns", (_what, edit, told) => {

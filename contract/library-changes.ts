@@ -66,6 +66,7 @@ export interface Told {
 const unfinished = [
   ...["input", "handwritten", "responseDraft", "widgetStates"],
   ...["replicaLines", "replicaInput", "replicaIntroPassed"],
+  ...["unsentEntries", "unsentMessages"],
 ];
 
 /** The records in which a library differs from an earlier one. What is the same in both must be the same record. */
@@ -73,7 +74,10 @@ export function recordsIn(old: Library, now: Library): Told[] {
   return (Object.keys(now) as (keyof Library)[]).flatMap(kind => {
     const [before, after] = [old[kind], now[kind]];
     if (before === after) return [];
-    const ids = Array.isArray(before) && Array.isArray(after) ? idsIn(before, after) : namesOf(before, after);
+    const ids =
+      Array.isArray(before) && Array.isArray(after)
+        ? idsIn(before, after)
+        : namesOf(before, after).filter(name => !unfinished.includes(name));
     return ids.map(id => ({ kind, id }));
   });
 }

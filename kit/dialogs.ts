@@ -1,3 +1,4 @@
+import type { Settings } from "../contract/library";
 import { failureText, showFailure } from "./failures";
 import { icon } from "./icons";
 import { element, html, Markup, nothing } from "./markup";
@@ -163,16 +164,18 @@ function holdWindow(dialog: HTMLDialogElement): void {
   );
 }
 
+/** Where the words of closed forms are kept. */
+export interface EntryKeeper {
+  db: { settings: Pick<Settings, "unsentEntries"> };
+  save: PageContext["save"];
+}
+
 /**
- * Whoever closes a form by mistake finds it again as they left it, for the words in it, also after the next start. Without
- * any it begins anew with what is stored, as an emptied field always does: nothing that was dropped is saved with the next
- * change. `about` is the id of what the form belongs to.
+ * Whoever closes a form by mistake, or loses it with the application, finds it again as they left it, for the words in it.
+ * Without any it begins anew with what is stored, as an emptied field always does: nothing that was dropped is saved with
+ * the next change. `about` is the id of what the form belongs to.
  */
-export function keepEntries(
-  { db: { settings }, save }: Pick<PageContext, "db" | "save">,
-  dialog: HTMLDialogElement,
-  about: string,
-): void {
+export function keepEntries({ db: { settings }, save }: EntryKeeper, dialog: HTMLDialogElement, about: string): void {
   const all = dialog.querySelectorAll<HTMLInputElement>(
     ".dlg-body :is(input:not([type=checkbox], .ui-secret), select, textarea)",
   );
@@ -183,16 +186,17 @@ export function keepEntries(
   const entries = new Map(Object.entries(settings.unsentEntries?.[form] ?? {}));
   const stored = new Map(fields.map(field => [field, field.value]));
   for (const field of fields) {
-    const { text = "", over } = entries.get(field.name) ?? {};
+    const { text, over } = entries.get(field.name) ?? {};
     // Older words don't cover what was stored since, such as a rule that a task has added to a post.
-    if (over !== stored.get(field) || (field instanceof HTMLSelectElement && !hasChoice(field, text))) continue;
+    const isCovered = field.value !== "" && field.value !== over;
+    if (!text || isCovered || (field instanceof HTMLSelectElement && !hasChoice(field, text))) continue;
     field.value = text;
     field.dispatchEvent(new Event("change", { bubbles: true }));
     // Nobody should save by chance what they have left behind.
     if (!(field instanceof HTMLSelectElement)) field.focus();
   }
   holdWindow(dialog);
-  dialog.addEventListener("close", () => {
+  const keep = () => {
     const left = fields.filter(field => field.value && field.value !== stored.get(field));
     const hasWords = left.some(field => !(field instanceof HTMLSelectElement));
     const { [form]: before, ...forms } = settings.unsentEntries ?? {};
@@ -204,7 +208,9 @@ export function keepEntries(
     settings.unsentEntries = Object.fromEntries(Object.entries(forms).slice(-MOST_FORMS));
     // The save queue tells the user of a failure.
     save(settings, "unsentEntries").catch(() => {});
-  });
+  };
+  dialog.addEventListener("input", keep);
+  dialog.addEventListener("close", keep);
 }
 
 const hasChoice = ({ options }: HTMLSelectElement, value: string): boolean =>

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import type { Settings } from "../contract/library";
 import { shortMoment } from "./dates";
 import { keepEntries } from "./dialogs";
 import { html, stage } from "./markup";
@@ -75,6 +76,23 @@ test("a form that was closed by mistake has also the words of a field that belon
   first.box.close();
   const { kind, group } = open();
   expect([kind.value, group.value, group.checkVisibility()]).toEqual(["汇总", "码头", true]);
+});
+
+test("what is typed into a form outlives the application's sudden end, until it is sent", async () => {
+  const settings: Pick<Settings, "unsentEntries"> = {};
+  const open = () => {
+    const box = dialog("记忆", html`<textarea name="text"></textarea>`, () => {});
+    keepEntries({ db: { settings }, save: async () => {} }, box, "bond");
+    return { box, field: box.querySelector("textarea") as HTMLTextAreaElement };
+  };
+  const first = open();
+  first.field.value = "她数了台阶";
+  first.field.dispatchEvent(new Event("input", { bubbles: true }));
+  const { box, field } = open();
+  expect(field.value).toBe("她数了台阶");
+  box.querySelector("form")?.dispatchEvent(new Event("submit", { cancelable: true }));
+  await vi.waitFor(() => expect(box.open).toBe(false));
+  expect(settings.unsentEntries).toEqual({});
 });
 
 test("words of a closed form don't cover what was stored in its field since", () => {
