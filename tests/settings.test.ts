@@ -108,7 +108,7 @@ test.each(refused)("the editor refuses %s and keeps what was typed", async (_fau
   expect(await rows().count()).toBe(0);
 });
 
-test("a key can't be read where it is typed, and a form that was closed comes back without it", async () => {
+test("a key can't be read where it is typed, and of a form that was closed nothing is stored", async () => {
   await open("models");
   await app.page.click("[data-act=add]");
   const key = app.page.locator(".s-form [name=key]");
@@ -119,8 +119,9 @@ test("a key can't be read where it is typed, and a form that was closed comes ba
   await app.page.keyboard.press("Escape");
   await app.page.click("[data-act=add]");
   const values = ["name", "baseUrl", "key"].map(name => app.page.inputValue(`.s-form [name=${name}]`));
-  expect(await Promise.all(values)).toEqual(["写作", "", ""]);
-  await app.page.fill(".s-form [name=name]", "");
+  expect(await Promise.all(values)).toEqual(["写作", "https://api.example.com/v1?key=secret", ""]);
+  expect(await app.page.evaluate(async () => JSON.stringify(await desktop.load()))).not.toContain("secret");
+  for (const name of ["name", "baseUrl"]) await app.page.fill(`.s-form [name=${name}]`, "");
 });
 
 test("after a failed save the same connection is saved once", async () => {

@@ -1,6 +1,6 @@
-import type { Currency, ModelConnection, Protocol } from "../../contract/library";
+import type { Currency, Library, ModelConnection, Protocol } from "../../contract/library";
 import { normaliseBaseUrl } from "../../contract/model-address";
-import { keepEntries } from "../../kit/dialogs";
+import { type EntryKeeper, keepEntries } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { choices, selectField, tick } from "../../kit/form-fields";
 import { element, html } from "../../kit/markup";
@@ -14,6 +14,9 @@ const protocolNames: Record<Protocol, { label: string; address: string }> = {
 const protocols = (Object.keys(protocolNames) as Protocol[]).map(value => ({ value, ...protocolNames[value] }));
 
 const currencies: Currency[] = ["CNY", "USD", "EUR"];
+
+/** New connections that weren't saved. A key is easily pasted into the wrong field, so nothing of them is stored. */
+const begun = new WeakMap<Library, EntryKeeper>();
 
 /** Without a connection it adds one. */
 export function editConnection(
@@ -39,13 +42,14 @@ export function editConnection(
     event.preventDefault();
     dialog.querySelector<HTMLElement>("[data-confirm]")?.click();
   });
-  // Some addresses are copied with a key in them, and the library holds none.
-  const address = field(form, "baseUrl");
-  dialog.addEventListener("close", () => {
-    if (/[?#@]/.test(address.value)) address.value = "";
-  });
-  if (!old) keepEntries(ctx, dialog, "");
+  if (!old) keepEntries(begunIn(ctx.db), dialog, "");
   return dialog;
+}
+
+function begunIn(db: Library): EntryKeeper {
+  const keeper = begun.get(db) ?? { db: { settings: {} }, save: async () => {} };
+  begun.set(db, keeper);
+  return keeper;
 }
 
 function connectionForm(old: ModelConnection | undefined): HTMLFormElement {
