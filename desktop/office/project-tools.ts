@@ -53,7 +53,11 @@ const packedCommit = (references = "", name: string): string =>
     ?.split(" ")[0] ?? "";
 
 const skippedFolders = new Set(["node_modules", "dist", "build", "vendor", "__pycache__"]);
-const most = { matches: 60, files: 600, bytes: 12 * 1024 * 1024, entries: 3000, depth: 8, fileBytes: 256 * 1024 };
+const most = {
+  ...{ matches: 60, files: 600, bytes: 12 * 1024 * 1024, entries: 3000, depth: 8, fileBytes: 256 * 1024 },
+  /** Office files can take long for few words, and those in a cloud folder may first have to come. */
+  ms: 30_000,
+};
 
 /** Finds a text in the names of a project's files, and in the lines of those that the office can read. */
 export async function projectSearch(root: string, query: unknown): Promise<ProjectSearch> {
@@ -65,7 +69,9 @@ export async function projectSearch(root: string, query: unknown): Promise<Proje
   let bytes = 0;
   let entries = 0;
   let truncated = false;
-  const isFull = () => matches.length >= most.matches || scanned >= most.files || bytes >= most.bytes;
+  const end = performance.now() + most.ms;
+  const isFull = () =>
+    matches.length >= most.matches || scanned >= most.files || bytes >= most.bytes || performance.now() >= end;
 
   while (folders.length > 0 && !isFull() && entries < most.entries) {
     const folder = folders.pop() as string;
