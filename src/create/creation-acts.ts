@@ -116,7 +116,10 @@ const head: Table = {
   undo: step("undo"),
   redo: step("redo"),
   duplicate: withEditor(({ draft }, _id, page) => begin(page, duplicate(draft))),
-  checkpoint: withEditor(({ draft }, _id, { ctx, changed }) => {
+  checkpoint: withEditor(async ({ draft }, _id, { ctx, changed }) => {
+    // It may hold words that have gone from the draft since.
+    const note = html`<p>现在的草稿会替换上一个恢复点。</p>`;
+    if (draft.checkpoint && (await ask("保留恢复点", note, [cancel, ["replace", "替换", true]])) !== "replace") return;
     draft.checkpoint = cloneTree(draft.book);
     changed({ isDrawn: true, isStep: false });
     ctx.toast("已保留草稿恢复点。");
@@ -256,7 +259,7 @@ function help(
     const selection = box ? { start: box.selectionStart, end: box.selectionEnd } : undefined;
     const done = () =>
       page.editor?.draft === draft ? changed({ isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
-    aiHelp(ctx, draft.book, { target, done, selection, kind, scope: section });
+    aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, done, selection, kind, scope: section });
   });
 }
 

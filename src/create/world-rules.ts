@@ -1,5 +1,6 @@
 import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
 import { type Fields, isRecord, isRecords, recordsOf, textOf } from "../../contract/loose-values";
+import { keepEntries } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { choices, type Option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
@@ -114,8 +115,8 @@ export async function rulesAction(
   done: () => void,
 ): Promise<void> {
   const book = bookNow();
-  const open = (title: string, body: Markup, edit: (form: FormData, book: Book) => Partial<Book>) =>
-    dialog(
+  const open = (title: string, body: Markup, edit: (form: FormData, book: Book) => Partial<Book>) => {
+    const box = dialog(
       title,
       html`<div class="la-form">${body}</div>`,
       form => {
@@ -124,23 +125,25 @@ export async function rulesAction(
       },
       "应用设置",
     );
+    keepEntries(ctx, box, `${book.id} ${id}`);
+  };
   switch (key) {
     case "rules-openings":
-      return void open("开场配置", openingsForm(book), readOpenings);
+      return open("开场配置", openingsForm(book), readOpenings);
     case "rules-identity":
-      return void open("身份字段", identityForm(book.identityFields?.find(one => one.id === id)), (form, now) =>
+      return open("身份字段", identityForm(book.identityFields?.find(one => one.id === id)), (form, now) =>
         readIdentity(form, now, id),
       );
     case "rules-entry":
-      return void open("世界条目", entryForm(book, id), (form, now) => readEntry(form, now, id));
+      return open("世界条目", entryForm(book, id), (form, now) => readEntry(form, now, id));
     case "rules-panel":
-      return void open("状态面板", panelForm(book.panels?.[Number(id || -1)]), (form, now) => ({
+      return open("状态面板", panelForm(book.panels?.[Number(id || -1)]), (form, now) => ({
         panels: replaced(now.panels ?? [], id ? Number(id) : -1, readPanel(form)),
       }));
     case "rules-narration":
-      return void open("叙事设置", narrationForm(book), readNarration);
+      return open("叙事设置", narrationForm(book), readNarration);
     case "rules-batch":
-      return void open("批量导入条目", area("json", "条目 JSON 数组", EXAMPLE, 8), (form, now) => ({
+      return open("批量导入条目", area("json", "条目 JSON 数组", EXAMPLE, 8), (form, now) => ({
         worldEntries: [...(now.worldEntries ?? []), ...readBatch(trimmedEntry(form, "json"))],
       }));
     case "rules-legacy":

@@ -1,6 +1,6 @@
 import { cutText } from "../../contract/chat";
 import type { Book } from "../../contract/library";
-import { whileResting } from "../../kit/dialogs";
+import { keepEntries, SENT, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { element, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -18,6 +18,8 @@ export interface HelpTarget {
 
 interface HelpOptions {
   target: HelpTarget;
+  /** Names the target among all drafts. */
+  about: string;
   done(): void;
   /** What is selected in the text; without it the whole text is meant. */
   selection?: { start: number; end: number };
@@ -32,7 +34,7 @@ const GONE = "原文所在的位置已被移除，建议仍保留在这里，可
 export function aiHelp(
   ctx: PageContext,
   book: Book,
-  { target, done, selection, kind = "开场候选", scope }: HelpOptions,
+  { target, about, done, selection, kind = "开场候选", scope }: HelpOptions,
 ): HTMLDialogElement {
   const start = target.read() ?? "";
   const slice = selection && selection.end > selection.start ? selection : { start: 0, end: start.length };
@@ -92,10 +94,7 @@ export function aiHelp(
         ],
       });
       if (!reply.trim()) throw new Error("模型返回了空内容。");
-      candidates.push(reply);
-      choice.append(new Option(`候选 ${candidates.length}`, String(candidates.length - 1), false, true));
-      text.value = reply;
-      answer.hidden = false;
+      addCandidate(reply);
       answer.scrollIntoView({ block: "end" });
       const current = target.read();
       const isSame = current === start || (current === undefined && !start);
@@ -104,6 +103,13 @@ export function aiHelp(
     } catch (error) {
       if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`, true);
     }
+  }
+
+  function addCandidate(words: string): void {
+    candidates.push(words);
+    choice.append(new Option(`候选 ${candidates.length}`, String(candidates.length - 1), false, true));
+    text.value = words;
+    answer.hidden = false;
   }
 
   /** Writes into the draft as it is now. */
@@ -119,12 +125,12 @@ export function aiHelp(
     if (next === undefined) return;
     target.write(next);
     done();
-    box.close();
+    box.close(SENT);
   }
 
   const on = (selector: string, act: () => unknown) => find(selector).addEventListener("click", () => void act());
   on("[data-close]", () => box.close());
-  on("[data-drop]", () => box.close());
+  on("[data-drop]", () => box.close(SENT));
   on("[data-ask]", () => whileResting(find<HTMLButtonElement>("[data-ask]"), request));
   on("[data-append]", () => take((current, words) => (current ? `${current}\n\n${words}` : words)));
   on("[data-replace]", () =>
@@ -155,6 +161,11 @@ export function aiHelp(
   document.body.append(box);
   box.show();
   wish.focus();
+  // What was made of a suggestion is kept too.
+  answer.hidden = false;
+  keepEntries(ctx, box, about);
+  if (text.value) addCandidate(text.value);
+  else answer.hidden = true;
   return box;
 }
 
