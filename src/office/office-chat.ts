@@ -9,6 +9,7 @@ import { defaultConnection } from "./office-context";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
+import { mayReplaceDraft } from "./office-spare";
 import { memoryOf, numbered, workspaceKey } from "./office-store";
 import { runInDialog, userText } from "./office-view";
 import { runPlugin } from "./plugin-runner";
@@ -133,6 +134,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
     async "to-task"() {
       const text = messages.map(message => `${authorOf(message, bot)}：${message.content}`).join("\n\n");
       if (text.length > 120_000) return say("对话超过任务材料上限，请复制所需段落到新任务");
+      if (!(await mayReplaceDraft(page))) return;
       await ctx.writes.change(page.draft(), {
         mode: "bot",
         botIds: [bot.id],

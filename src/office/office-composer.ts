@@ -19,17 +19,12 @@ import { defaultConnection, draftOf, withoutSource, withSources } from "./office
 import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
-import { freshDraft, memoryOf, workspaceKey } from "./office-store";
+import { mayReplaceDraft, maySpare } from "./office-spare";
+import { freshDraft, memoryOf, templates, workspaceKey } from "./office-store";
 import { runInSight } from "./office-task";
 import { badge, date, modeName, options, ticked, userText } from "./office-view";
 
 const TYPING_MS = 400;
-
-const templates = new Map([
-  ["整理项目周报", "根据材料整理项目周报，列出本周进展、风险和下周行动，引用事实来源。"],
-  ["核对数据与风险", "核对材料中的数字、日期和口径，列出冲突、风险及待确认事项。"],
-  ["提炼会议行动项", "根据会议材料提炼决定和行动项，列出负责人、截止时间和原文依据。"],
-]);
 
 const enabledBots = ({ bots }: Office): OfficeBot[] => bots.filter(bot => bot.enabled);
 
@@ -213,6 +208,7 @@ export function composerActs(page: OfficePage): Acts {
   return {
     ...pageActions("tasks", page.ui.tasks, () => tasksHere(page), page.render),
     async template(label) {
+      if (!(await maySpare(page, [draft().prompt], "替换任务目标？", "替换"))) return;
       await change(draft(), { prompt: templates.get(label) ?? "" });
       ctx.root.querySelector<HTMLElement>("[name=prompt]")?.focus();
     },
@@ -245,12 +241,18 @@ export function composerActs(page: OfficePage): Acts {
       });
       keepEntries(ctx, box, store.workspaceId);
     },
-    "remove-source": index => change(draft(), withoutSource(draft(), Number(index))),
+    async "remove-source"(index) {
+      const target = draft();
+      const source = target.sources[Number(index)];
+      if (!source || !(await maySpare(page, source.path ? [] : [source.text], "移除这份材料？", "移除"))) return;
+      const at = target.sources.indexOf(source);
+      if (at >= 0) await change(target, withoutSource(target, at));
+    },
     limits: () => limitsDialog(page),
     launch: () => page.runs.trackJob(launch(page)),
     "use-flow": async id => {
       const flow = store.flows.find(one => one.id === id);
-      if (!flow) return;
+      if (!flow || !(await mayReplaceDraft(page))) return;
       const { mode, prompt, botIds } = flow;
       // The choices of materials went with the materials.
       const fresh = { ...freshDraft(), mode, prompt, botIds: [...botIds], flowId: id, sourceScopes: undefined };

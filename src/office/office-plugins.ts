@@ -7,7 +7,7 @@ import { button, dotted } from "../../kit/world-ui";
 import type { OfficeContext } from "./office-context";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
 import { isTableKind, kinds, pluginEnabled, workspaceKey } from "./office-store";
-import { runInDialog, showNew, userText } from "./office-view";
+import { agrees, runInDialog, showNew, userText } from "./office-view";
 import { type SelfTest, selftestPlugin, usualTest } from "./plugin-runner";
 
 const MOST_HISTORY = 8;
@@ -101,6 +101,7 @@ export function pluginManager(office: OfficeContext, id: string): void {
       box.close();
     },
     async "roll-back"() {
+      if (!(await agrees(popup, "回滚上一版？", "现在这一版的配置会被替换，确认后无法找回。", "回滚"))) return;
       await replace(rolledBack);
       box.close();
     },

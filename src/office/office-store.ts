@@ -54,6 +54,13 @@ const defaultPlugins = (): MaterialPlugin[] =>
 
 export const isTableKind = (kind: PluginKind): boolean => kind === "csvsum" || kind === "csvcompare";
 
+/** Goals of tasks to begin with, by their names. */
+export const templates = new Map([
+  ["整理项目周报", "根据材料整理项目周报，列出本周进展、风险和下周行动，引用事实来源。"],
+  ["核对数据与风险", "核对材料中的数字、日期和口径，列出冲突、风险及待确认事项。"],
+  ["提炼会议行动项", "根据会议材料提炼决定和行动项，列出负责人、截止时间和原文依据。"],
+]);
+
 export const freshDraft = (): TaskDraft => ({ prompt: "", mode: "team", sources: [], budget: 8 });
 
 /** Under which a workspace keeps its draft, switches, memories and conversations. */

@@ -24,6 +24,7 @@ import { citationsOf, documentMarkup } from "./office-document";
 import { returnStep, validateDraft } from "./office-engine";
 import { renewed, scheduleDialog, teachDialog, tokensOf } from "./office-flows";
 import type { OfficePage, TaskTab, ViewState } from "./office-page";
+import { mayReplaceDraft } from "./office-spare";
 import { linesOf } from "./office-store";
 import { badge, date, modeName, userText } from "./office-view";
 
@@ -346,6 +347,7 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
     ${versions.length > 0 && tick("draft", "附加上一次交付草稿，继续讨论或修订")}
   </div>`;
   const box = popup("复制任务", body, "打开新草稿", async form => {
+    if (!(await mayReplaceDraft(page))) throw new Error("正在写的任务还在，没有打开新草稿。");
     const last = form.has("draft") && versions.at(-1);
     const sources = structuredClone(task.sources);
     // Everybody gets it, also those who see only some of the materials.

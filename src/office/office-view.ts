@@ -1,7 +1,7 @@
 import type { ModelConnection } from "../../contract/library";
 import type { StepStatus, TaskMode, TaskStatus } from "../../contract/office";
 import { shortMoment } from "../../kit/dates";
-import { showInDialog } from "../../kit/dialogs";
+import { asDanger, SENT, showInDialog } from "../../kit/dialogs";
 import { option } from "../../kit/form-fields";
 import { html, type Markup, runActs, trusted } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -50,6 +50,13 @@ export type Popup = (
   submit?: string,
   onSubmit?: (form: FormData, dialog: HTMLDialogElement) => unknown,
 ) => HTMLDialogElement;
+
+/** Whether somebody agrees to what can't be taken back. */
+export function agrees(popup: Popup, title: string, text: string, label: string): Promise<boolean> {
+  const box = popup(title, html`<p>${text}</p>`, label, () => {});
+  asDanger(box);
+  return new Promise(resolve => box.addEventListener("close", () => resolve(box.returnValue === SENT)));
+}
 
 /** Runs the buttons in a dialog's body. What goes wrong stands in the dialog. */
 export function runInDialog(

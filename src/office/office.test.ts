@@ -129,10 +129,26 @@ test("a goal is on disk once its writer pauses, though the field was never left"
   await expect.poll(() => JSON.stringify(disk)).toContain("写一份长长的周报");
 });
 
+test("what was written for a task gives way to another text only when its writer agrees", async () => {
+  const goal = () => fixture.store.drafts?._?.prompt;
+  await enter("prompt", "写给董事会的三页说明");
+  await click("[data-act=template]");
+  expect(goal()).toBe("写给董事会的三页说明");
+  await click("dialog [data-close]");
+  expect(goal()).toBe("写给董事会的三页说明");
+  await click("[data-act=template]");
+  await submit();
+  const first = goal();
+  expect(first).toContain("项目周报");
+  // Of a ready-made text nothing is lost.
+  await click("[data-act=template][data-id=核对数据与风险]");
+  expect(goal()).not.toBe(first);
+});
+
 test("whoever gets all materials also gets those that come later; whoever doesn't keeps the choice", async () => {
   const { store } = fixture;
   const draft = store.drafts?._ ?? fixture.store.drafts?._;
-  Object.assign(draft ?? {}, { sources: [source("甲", "一"), source("乙", "二")] });
+  Object.assign(draft ?? {}, { sources: ["甲", "乙"].map(name => ({ ...source(name, name), path: name })) });
   await click("[data-act=limits]");
   find<HTMLInputElement>("dialog [name=review]").checked = false;
   await submit();
