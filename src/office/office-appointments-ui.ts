@@ -99,6 +99,9 @@ export function hireActs(page: OfficePage): Acts {
   };
 }
 
+/** Texts that were added in the form of a post, by the post or its companion, until the post is saved with them. */
+const unsavedNotes = new WeakMap<OfficePost | Bond, PostSource[]>();
+
 /** The workspace in which a companion's post is shown first. */
 export function usualWorkspace(store: Office, bondId: string): string {
   const [post, ...others] = jobsFor(store, bondId);
@@ -112,8 +115,10 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
   if (!bond) throw new Error("请先恢复该羁绊。");
   const prior = postIn(store, bondId, workspaceId);
   const title = cardName(bond);
+  const notes = unsavedNotes.get(prior ?? bond) ?? [];
+  unsavedNotes.set(prior ?? bond, notes);
   /** The materials on offer, each with its tick. */
-  const grants = (prior?.sources ?? []).map(source => ({ source, isTicked: true }));
+  const grants = [...(prior?.sources ?? []), ...notes].map(source => ({ source, isTicked: true }));
 
   const box = popup(
     html`长期岗位 · ${userText(title)}`,
@@ -131,6 +136,7 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
       await change(store, {}, patch => {
         patch.appointments = updateAppointment(store, bondId, workspaceId, values, prior);
       });
+      unsavedNotes.delete(prior ?? bond);
       ctx.toast(`已保存 ${title} 的长期岗位`);
     },
   );
@@ -178,6 +184,7 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
       const note = popup("添加岗位资料", body, "添加", form => {
         const [name, text] = [trimmedEntry(form, "name"), trimmedEntry(form, "text")];
         if (!name || !text) throw new Error("请填写资料名称和正文。");
+        notes.push({ name, text });
         add({ name, text });
       });
       keepEntries(ctx, note, (prior ?? bond).id);
