@@ -285,7 +285,7 @@ export interface Save {
   /** A reply that the model has not finished. */
   responseDraft?: { turnId: string; action: string; text: string };
   /** What the player is writing by hand as the outcome of an action. */
-  handwritten?: { turnId: string; action: string; text: string };
+  handwritten?: { action: string; text: string };
   /** Model parameters of this save. */
   playOptions?: Record<string, unknown>;
   // written by conversational play

@@ -47,24 +47,19 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
 }
 
 /**
- * The player writes what comes of an action. What they wrote of it before is a beginning, or what the model did. Every
- * word is kept in the save as it is typed.
+ * The player writes what comes of an action. Every word is kept in the save as it is typed, and is there again until it is
+ * played, whatever came between. Else what the model began is a beginning.
  */
 export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   let turn = latestTurn(save);
   const keep = (entries: FormData) => {
     save.input = textOf(entries.get("action"));
-    // Another window may have gone on: the words belong to the scene that the player sees next.
-    const { id: turnId } = latestTurn(save);
-    saveDraft(ctx, save, "handwritten", {
-      turnId,
-      action: save.input.trim(),
-      text: textOf(entries.get("result")),
-    });
+    saveDraft(ctx, save, "handwritten", { action: save.input.trim(), text: textOf(entries.get("result")) });
   };
   const action = (save.input ?? "").trim();
-  const drafts = [save.handwritten, save.responseDraft];
-  const draft = drafts.find(one => one?.turnId === turn.id && (!action || one.action === action));
+  const { handwritten, responseDraft: reply } = save;
+  const isReplyToThis = reply?.turnId === turn.id && (!action || reply.action === action);
+  const draft = handwritten?.text ? handwritten : isReplyToThis ? reply : undefined;
   const box = dialog(
     "手写一个回合",
     html`${field("action", "你的行动", save.input || draft?.action, true)}
@@ -95,11 +90,7 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   box.classList.add("wr-write");
   const form = box.querySelector("form") as HTMLFormElement;
   form.addEventListener("input", () => keep(new FormData(form)));
-  box.addEventListener("close", () => {
-    // The story may have gone on under the words since the last letter.
-    if (save.handwritten?.turnId === turn.id && latestTurn(save).id !== turn.id) keep(new FormData(form));
-    nav.redraw();
-  });
+  box.addEventListener("close", nav.redraw);
 }
 
 export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {

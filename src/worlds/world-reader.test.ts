@@ -133,7 +133,7 @@ test("what a stopped continuation left can be finished by hand or cleared", asyn
   expect(find("[data-act=discard]")).toBeNull();
 });
 
-test("what is written by hand is kept word by word, and offered for its own action only", async () => {
+test("what is written by hand is kept word by word until it is played, also when the story has gone on", async () => {
   const save = open();
   const result = () => find<HTMLTextAreaElement>("dialog [name=result]") as HTMLTextAreaElement;
   const close = () => find<HTMLDialogElement>("dialog")?.close();
@@ -141,13 +141,10 @@ test("what is written by hand is kept word by word, and offered for its own acti
   await press("hand");
   const text = "灯亮了。".repeat(5000);
   type(text, result());
-  expect(save.handwritten).toEqual({ turnId: save.turns[0]?.id, action: "点灯", text });
+  expect(save.handwritten).toEqual({ action: "点灯", text });
   close();
-  type("等");
-  await press("hand");
-  expect(result().value).toBe("");
-  close();
-  type("点灯");
+  extend(save, "等", "天亮了。", "model", save.turns[0]?.id);
+  open(save);
   await press("hand");
   expect([result().value, result().maxLength]).toEqual([text, -1]);
   await submit();
