@@ -159,7 +159,16 @@ test("a reader's view of the draft leaves nothing in the library", async () => {
   await driven.screenshot("create-reader");
   const choices = await page.getByText("下一步行动").boundingBox();
   expect(choices?.y).toBeLessThan(900);
+  await page.getByText("自由行动与手写续章").click();
+  await press("手写结果");
+  await field("你的行动").fill("点灯");
+  await field("行动结果").fill("灯亮了。");
+  await press("写入存档");
+  await page.keyboard.press("Escape");
+  await press("继续试玩");
+  await page.getByText("灯亮了。").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "关闭" }).first().click();
+  await page.getByRole("dialog", { name: "结束试玩" }).getByRole("button", { name: "结束试玩" }).click();
   await expect.poll(() => page.evaluate(async () => (await desktop.load()).db?.saves.length)).toBe(0);
   await press(/我的草稿/);
   await page.getByText("1 部草稿").waitFor();

@@ -26,3 +26,27 @@ export function ask(title: string, content: Markup, answers: Answer[]): Promise<
     dialog.addEventListener("close", () => resolve(dialog.returnValue || "cancel"), { once: true }),
   );
 }
+
+/**
+ * Asks before a playtest closes over words that somebody has written in it, and that would go with it. Gives what closes it.
+ */
+export function holdPlaytest(box: HTMLDialogElement, hasWords: () => boolean): () => Promise<void> {
+  const close = async () => {
+    const note = html`<p>试玩不会存档，在其中写下的文字会随它消失。需要的内容请先复制出来。</p>`;
+    const answers: Answer[] = [
+      ["stay", "继续试玩", true],
+      ["end", "结束试玩"],
+    ];
+    if (!hasWords() || (await ask("结束试玩", note, answers)) === "end") box.close();
+  };
+  for (const button of box.querySelectorAll("[data-end]")) button.addEventListener("click", () => void close());
+  box.addEventListener("cancel", event => {
+    event.preventDefault();
+    void close();
+  });
+  // The window doesn't close over them, either. Some are written in a dialog above this one.
+  const look = () => box.toggleAttribute("data-unsaved", hasWords());
+  addEventListener("input", look);
+  box.addEventListener("close", () => removeEventListener("input", look));
+  return close;
+}

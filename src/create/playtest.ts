@@ -11,6 +11,7 @@ import { publicWorld } from "../../story/package-world";
 import { playedConfig, siteAction, siteDisplay } from "../../story/site-story";
 import { advance, availableChoices, extend, generateStory, nodeAt, startSave } from "../../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../../story/world-scene";
+import { holdPlaytest } from "./author-dialogs";
 import { act } from "./draft-fields";
 import { mediaHTML } from "./draft-views";
 
@@ -31,7 +32,7 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   const test: Playtest = { save: fresh(), steps: 0 };
   const box = openDialog(html`
     <dialog class="l-dialog la-playtest" aria-labelledby="playtest-title" tabindex="-1">
-      <header><h2 id="playtest-title">草稿试玩</h2><button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
+      <header><h2 id="playtest-title">草稿试玩</h2><button type="button" class="l-close" data-end aria-label="关闭">${ctx.icon("x", 18)}</button></header>
       <div class="dlg-body"><div></div></div>
     </dialog>`);
   const body = box.querySelector(".dlg-body") as HTMLElement;
@@ -39,6 +40,11 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   let shown: Turn | undefined;
   const field = (name: string) => body.querySelector<HTMLTextAreaElement>(`[name=${name}]`)?.value.trim() ?? "";
   box.addEventListener("close", () => test.call?.abort());
+  const isKept = ({ id }: Turn) => draft.testSession?.turns.some(one => one.id === id);
+  const close = holdPlaytest(
+    box,
+    () => !!field("result") || test.save.turns.some(turn => turn.kind === "manual" && turn.text && !isKept(turn)),
+  );
 
   /** Opened folds stay open; what was tried is done with. */
   function draw(): void {
@@ -113,7 +119,7 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
       ctx.toast("测试档已独立保存。");
     }),
     restart: step(() => Object.assign(test, { save: fresh(), steps: 0 })),
-    end: () => box.close(),
+    end: close,
   });
   draw();
 }
