@@ -37,7 +37,7 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
         <div class="ui-actions"><button type="button" class="wr-btn" data-act="recovery">查看恢复点</button></div>
       </section>
       <section>
-        <p class="l-muted" translate="no">澜庭汐屿 ${version} · Windows</p>
+        <p class="l-muted" translate="no">澜庭汐屿 ${version} · ${system()}</p>
         <div class="ui-actions">
           <button type="button" class="wr-btn" data-act="update">检查离线更新</button>
           <button type="button" class="wr-btn" data-act="diagnostics">预览诊断报告</button>
@@ -115,13 +115,19 @@ async function whileBusy(button: HTMLElement, task: () => Promise<unknown>): Pro
   }
 }
 
+function system(): string {
+  const { platform } = navigator;
+  if (platform.startsWith("Win")) return "Windows";
+  return platform.startsWith("Mac") ? "macOS" : "Linux";
+}
+
 /** Counts and measures only: no name, address, key or text of the library. */
 function diagnosis({ db, info }: PageContext, bytes: DataSpace): unknown {
   const { books, saves, bonds, drafts, settings } = db;
   return {
     app: "澜庭汐屿",
     version: info.version,
-    platform: "Windows",
+    platform: system(),
     language: settings.uiLanguage,
     totals: {
       books: books.length,
