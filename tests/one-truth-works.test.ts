@@ -74,6 +74,8 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await save(page);
       expect(await stored("prompt")).toMatchObject({ summary: "工作室写的简介", siteConfig: { pre_prompt: PROMPT } });
       await expect.poll(() => field("book.summary").inputValue()).toBe("工作室写的简介");
+      // A step from before would take the studio's words away.
+      expect(await button(main, "撤销").isDisabled()).toBe(true);
       expect((await ask(page, "POST", "prompt/publish")).data.status).toBe("published");
       await close(page);
     },

@@ -141,7 +141,10 @@ function render(view: View): void {
   );
   for (const row of section.querySelectorAll<HTMLElement>("[data-row][open]")) showRow(view, row);
   showValues(section, isNew);
-  if (editor) showNames(section, editor.draft.book);
+  if (editor) {
+    showNames(section, editor.draft.book);
+    showSteps(section, editor);
+  }
   showNode(section);
   if (editor && status) say(view, status);
   if (hadFocus && document.activeElement === document.body) section.focus({ preventScroll: true });
@@ -200,6 +203,13 @@ function showNames(section: HTMLElement, book: Book): void {
     setText(label, names.get(label.dataset.name ?? "") ?? "");
 }
 
+function showSteps(section: HTMLElement, editor: DraftEditor): void {
+  for (const direction of ["undo", "redo"] as const) {
+    const button = section.querySelector<HTMLButtonElement>(`[data-act=${direction}]`);
+    if (button) button.disabled = editor[direction].length === 0;
+  }
+}
+
 const say = ({ section }: View, text: string): void => setText(section.querySelector(".st-state"), text);
 
 /**
@@ -220,10 +230,7 @@ function changed(view: View, { isDrawn = false, isStep = true } = {}): void {
   noteRelease(view.ctx.db, editor.draft);
   touchDraft(editor);
   if (isDrawn) render(view);
-  for (const direction of ["undo", "redo"] as const) {
-    const button = section.querySelector<HTMLButtonElement>(`[data-act=${direction}]`);
-    if (button) button.disabled = editor[direction].length === 0;
-  }
+  else showSteps(section, editor);
   say(view, "正在保存…");
   clearTimeout(view.timer);
   const number = ++view.saves;

@@ -107,12 +107,11 @@ const panels: Record<EditorTab, (editor: DraftEditor, versions: Book[]) => Marku
 };
 
 export function editor(state: DraftEditor, versions: Book[]): Markup {
-  const { draft, tab, undo, redo } = state;
+  const { draft, tab } = state;
   const isAdvanced = draft.mode === "advanced";
   const shownTabs = tabLabels.filter(([key]) => isAdvanced || (key !== "site-workflow" && key !== "structure"));
   const mode = (name: "simple" | "advanced", label: string) =>
     html`<button type="button" data-act="${name}" aria-pressed="${draft.mode === name}">${label}</button>`;
-  const through = (steps: unknown[]) => html`data-steps ${steps.length === 0 && "disabled"}`;
   return html`
     <header class="st-head" data-key="head">
       ${act("back", "‹  我的草稿")}
@@ -129,7 +128,7 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
     </div>
     <div class="st-fields la-panel" data-key="${tab}" data-panel="${tab}">${panels[tab](state, versions)}</div>
     <footer class="st-foot" data-key="foot">
-      ${act("undo", "撤销", "", "text", through(undo))}${act("redo", "重做", "", "text", through(redo))}
+      ${act("undo", "撤销", "", "text", html`data-steps`)}${act("redo", "重做", "", "text", html`data-steps`)}
       ${act("duplicate", "另存草稿副本")}${act("checkpoint", "保留恢复点")}${draft.checkpoint && act("restore", "恢复草稿")}
     </footer>`;
 }
