@@ -139,19 +139,17 @@ inEachHome({ books: [book] }, home => {
     await isKept(other, "另一扇窗里没保存的一句");
     await page.close({ runBeforeUnload: false });
     await open();
-    await page.getByText("发现本机未保存草稿").waitFor();
     await page.fill("#description", "这里写的介绍");
     await save();
+    expect(await button("恢复本机草稿").count()).toBe(0);
+    // It is on offer as soon as nobody has it any more, in every window.
     await other.close({ runBeforeUnload: false });
-    await page.close({ runBeforeUnload: false });
-    await open();
+    await page.getByText("发现本机未保存草稿").waitFor();
+    const third = await home.write(book.id);
+    await third.getByText("发现本机未保存草稿").waitFor();
     await button("恢复本机草稿").click();
     await button("恢复").click();
     await expect.poll(() => page.inputValue("#summary")).toBe("另一扇窗里没保存的一句");
-
-    // What this window saves is no longer on offer in another one.
-    const third = await home.write(book.id);
-    await third.getByText("发现本机未保存草稿").waitFor();
     await save();
     await third.evaluate(() => dispatchEvent(new Event("focus")));
     await third.getByText("发现本机未保存草稿").waitFor({ state: "detached" });

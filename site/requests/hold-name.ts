@@ -11,3 +11,16 @@ export const holdName = (name: string, wishes: LockOptions = { ifAvailable: true
       navigator.locks.request(name, wishes, lock => (lock ? new Promise<void>(tell) : tell(null)));
     hold().catch(() => tell(null)); // a browser that keeps nothing for the page may refuse this too
   });
+
+/** What the browser's pages hold by now. One that waits for a name has it for a moment, too, but shares it. */
+export async function heldNames(): Promise<string[]> {
+  try {
+    const { held = [] } = await navigator.locks.query();
+    return held.filter(({ mode }) => mode === "exclusive").map(({ name = "" }) => name);
+  } catch {
+    return []; // a browser that keeps nothing for the page may refuse this too
+  }
+}
+
+/** Settles when no page holds the name any more. */
+export const onceFree = (name: string): Promise<void> => navigator.locks.request(name, { mode: "shared" }, () => {});

@@ -1,23 +1,38 @@
 import { expect, test, vi } from "vitest";
 import type { KeptDraft } from "./kept-drafts";
 import { editorWith } from "./test-editor";
-import { declineDraft, offerLeft, restoreDraft, setConfigField, type WorkEditor } from "./work-editor";
+import {
+  declineDraft,
+  offerLeft,
+  rememberDraft,
+  restoreDraft,
+  setConfigField,
+  takeBack,
+  type WorkEditor,
+} from "./work-editor";
 
-const browser = vi.hoisted(() => ({ drafts: new Map<string, unknown>(), isFull: false }));
+const browser = vi.hoisted(() => ({ drafts: new Map<string, unknown>(), isFull: false, open: [""] }));
 vi.mock("../requests/browser-store", () => ({
-  browserStore: () => async (_mode: string, ask: (store: object) => { result: unknown } | undefined) =>
-    ask({
-      get: (key: string) => ({ result: browser.drafts.get(key) }),
-      getAll: () => ({ result: [...browser.drafts.values()] }),
-      put: (draft: unknown, key: string) =>
-        browser.isFull ? undefined : { result: browser.drafts.set(key, draft) && key },
-      delete: (key: string) => ({ result: void browser.drafts.delete(key) }),
-    })?.result,
+  browserStore: () => async (_mode: string, ask: (store: object) => { result: unknown } | undefined) => {
+    const drafts = new Map(browser.drafts);
+    let isRefused = false;
+    const asked = ask({
+      getAll: () => ({ result: [...drafts.values()] }),
+      put(draft: unknown, key: string) {
+        isRefused ||= browser.isFull;
+        return { result: drafts.set(key, draft) && key };
+      },
+      delete: (key: string) => ({ result: void drafts.delete(key) }),
+    });
+    if (isRefused) return undefined;
+    browser.drafts = drafts;
+    return asked?.result;
+  },
 }));
 
 vi.stubGlobal("IDBKeyRange", { bound() {} });
 vi.stubGlobal("navigator", {
-  locks: { request: (_name: string, _wishes: object, hold: (lock: object) => unknown) => hold({}) },
+  locks: { query: async () => ({ held: browser.open.map(name => ({ name, mode: "exclusive" })) }) },
 });
 
 /** What earlier visits have left: the settings that each of them changed, and what was saved then. */
@@ -26,7 +41,7 @@ function leave(visits: [config: object, base?: object][], isFull = false): void 
     const draft: KeptDraft = { words: { app: {}, config }, base: { app: {}, config: base }, key: `${at}`, keptAt: at };
     return [draft.key, draft] as const;
   });
-  Object.assign(browser, { drafts: new Map(drafts), isFull });
+  Object.assign(browser, { drafts: new Map(drafts), isFull, open: [] });
 }
 
 /** What the author finds on offer. */
@@ -56,8 +71,13 @@ test("unsaved words that give way to a draft are kept, also where it doesn't say
   const { base: _, ...draft } = await offered(editor);
   setConfigField(editor, "pre_text", "后写的");
   await restoreDraft(editor, draft);
-  const kept = [...browser.drafts.values()] as KeptDraft[];
-  expect(kept.map(({ words }) => words.config.pre_text)).toEqual(["后写的", "先写的"]);
+  expect(keptTexts()).toEqual(["先写的", "后写的"]);
+  // Whoever takes that back has theirs in the editor again, where they go on with it.
+  await takeBack(editor);
+  setConfigField(editor, "pre_text", "后写的，写完了");
+  await rememberDraft(editor);
+  expect(keptTexts()).toEqual(["先写的", "后写的，写完了"]);
+  expect(editor.state.offer).toEqual(draft);
 });
 
 test("whoever declines a draft keeps the one that another window has left meanwhile", async () => {
@@ -70,10 +90,21 @@ test("whoever declines a draft keeps the one that another window has left meanwh
   expect([[...browser.drafts.keys()], editor.state.offer]).toEqual([["1"], second]);
 });
 
-test("the newest words are on offer that aren't saved by now, and of very many visits the last ones", async () => {
+test("what another window is writing is left to it", async () => {
+  leave([[{ pre_text: "先写的" }], [{ pre_text: "还在写的" }], [{ pre_text: "" }]]);
+  browser.open = ["1", "2"];
+  const editor = editorWith({ pre_text: "" });
+  expect((await offered(editor)).key).toBe("0");
+  await declineDraft(editor, await offered(editor));
+  expect([editor.state.offer, [...browser.drafts.keys()]]).toEqual([null, ["1", "2"]]);
+});
+
+test("of very many visits none is forgotten, and the newest words are on offer that aren't saved by now", async () => {
   leave([...Array(30).keys()].map(visit => [{ pre_text: `${visit}` }]));
   const editor = editorWith({ pre_text: "29" });
   await offerLeft(editor);
   expect(editor.state.offer?.words.config).toEqual({ pre_text: "28" });
-  expect([...browser.drafts.keys()]).toEqual([...Array(20).keys()].map(at => `${at + 9}`));
+  expect(browser.drafts.size).toBe(29);
 });
+
+const keptTexts = () => [...browser.drafts.values()].map(draft => (draft as KeptDraft).words.config.pre_text).sort();

@@ -1,6 +1,6 @@
 import type { StudioApp, StudioConfig } from "../../contract/studio";
 import { browserStore } from "../requests/browser-store";
-import { holdName } from "../requests/hold-name";
+import { heldNames, holdName, onceFree } from "../requests/hold-name";
 
 /** Parts of a work: what somebody has written in it, or what stood there before. */
 export interface Words {
@@ -8,9 +8,11 @@ export interface Words {
   config: Partial<StudioConfig>;
 }
 
+export const isNothing = ({ app, config }: Words): boolean => Object.keys({ ...app, ...config }).length === 0;
+
 /**
- * What an author has written and not saved. The studio's storage keeps it when a window closes, and every other window
- * offers it.
+ * What an author has written and not saved. The studio's storage keeps it when a window closes, and the next one offers it.
+ * From then on nobody writes in it: it goes when its words are in the work, or when the author declines it.
  */
 export interface KeptDraft {
   words: Words;
@@ -36,34 +38,33 @@ function keysOf(userId: string, workId: string): IDBKeyRange {
   return IDBKeyRange.bound(key, `${key}\uffff`);
 }
 
-/** All of a work, the newest first. */
-export async function readDrafts(userId: string, workId: string): Promise<KeptDraft[]> {
+/** All of a work whose pages are gone, the newest first. What is still being written is in no danger. */
+export async function readLeftDrafts(userId: string, workId: string): Promise<KeptDraft[]> {
+  const open = await heldNames();
   const drafts = await request<KeptDraft[]>("readonly", store => store.getAll(keysOf(userId, workId)));
-  return (drafts ?? []).sort((a, b) => b.keptAt - a.keptAt);
+  return (drafts ?? []).filter(({ key }) => !open.includes(key)).sort((a, b) => b.keptAt - a.keptAt);
 }
 
-/** Gives undefined when nothing has been kept. */
-export const keepDraft = (draft: KeptDraft): Promise<unknown> =>
-  request("readwrite", store => store.put(draft, draft.key));
+/** Keeps all of these or, when the storage is full, leaves everything as it was. One without words is dropped. */
+export const keepDrafts = (...drafts: KeptDraft[]): Promise<unknown> =>
+  request("readwrite", store => {
+    const asked = drafts.map(one => (isNothing(one.words) ? store.delete(one.key) : store.put(one, one.key)));
+    return asked[0] as IDBRequest<unknown>;
+  });
+
+export const dropDraft = (key: string): Promise<unknown> => request("readwrite", store => store.delete(key));
 
 /** When the work is gone. */
 export const dropAllDrafts = (userId: string, workId: string): Promise<unknown> =>
   request("readwrite", store => store.delete(keysOf(userId, workId)));
 
-export const dropDraft = (key: string): Promise<unknown> => request("readwrite", store => store.delete(key));
-
-/** Until the page that writes under this key is left, nobody else drops what it keeps. Gives what ends that. */
+/** Until the page that writes under this key is left, nobody else is offered what it keeps. Gives what ends that. */
 export function holdDraft(key: string): () => void {
   const held = holdName(key, {});
   return () => void held.then(leave => leave?.());
 }
 
-/** Other pages have kept them, which may still be open with these words unsaved, or have kept more since. */
-export async function dropLeftDrafts(drafts: KeptDraft[]): Promise<void> {
-  for (const { key, keptAt } of drafts) {
-    const leave = await holdName(key);
-    const now = leave && (await request<KeptDraft | undefined>("readonly", store => store.get(key)));
-    if (now?.keptAt === keptAt) await dropDraft(key);
-    leave?.();
-  }
+/** Looks again when another page of the work is gone. One that was closed a moment ago may still be there. */
+export async function onceOthersLeave(userId: string, workId: string, look: () => unknown): Promise<void> {
+  for (const name of await heldNames()) if (name.startsWith(keyOf(userId, workId))) void onceFree(name).then(look);
 }

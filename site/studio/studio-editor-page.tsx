@@ -3,6 +3,7 @@ import type { DraftView } from "../../contract/studio";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
+import { onceOthersLeave } from "./kept-drafts";
 import { createEditor, offerLeft } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
@@ -17,6 +18,7 @@ function Editor({ id }: { id: string }) {
   const editor = useLoaded(
     async () => {
       const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`));
+      void onceOthersLeave(userId, editor.id, () => offerLeft(editor));
       await offerLeft(editor);
       return editor;
     },

@@ -168,8 +168,8 @@ function useNewestWork(editor: WorkEditor): void {
 
 /** What isn't saved is remembered when the author pauses or has written on for long, and when the page goes. */
 function useDraftKeeping(editor: WorkEditor): void {
-  useEffect(() => holdDraft(editor.draftKey), [editor]);
   useEffect(() => {
+    const leaveDraft = holdDraft(editor.draftKey);
     const remembering = soon(PAUSE_MS, () => rememberDraft(editor));
     let { app, config } = editor.state;
     const listener = () => {
@@ -194,7 +194,7 @@ function useDraftKeeping(editor: WorkEditor): void {
       clearInterval(autosave);
       editor.listeners.delete(listener);
       removeEventListener("beforeunload", leave);
-      void rememberDraft(editor);
+      void rememberDraft(editor).then(leaveDraft);
     };
   }, [editor]);
 }

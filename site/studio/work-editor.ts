@@ -18,11 +18,11 @@ import { siteApi } from "../requests/site-api";
 import { parseUiBlocks } from "../texts/pre-chat-form";
 import {
   dropDraft,
-  dropLeftDrafts,
+  isNothing,
   type KeptDraft,
-  keepDraft,
+  keepDrafts,
   newDraftKey,
-  readDrafts,
+  readLeftDrafts,
   type Words,
 } from "./kept-drafts";
 import type { appFieldLabels } from "./studio-choices";
@@ -37,8 +37,6 @@ export interface WorkEditor extends Store<EditorState> {
   readonly userId: string;
   /** Where the storage keeps what isn't saved. */
   readonly draftKey: string;
-  /** Drafts that the author doesn't want back. Another window may still be writing one. */
-  readonly declined: Set<string>;
   /** Where this window keeps what a model was about to be told. */
   readonly wishKey: string;
   /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
@@ -138,7 +136,6 @@ export function createEditor(userId: string, { app, config }: DraftView): WorkEd
     id: app.id,
     userId,
     draftKey: newDraftKey(userId, app.id),
-    declined: new Set(),
     wishKey,
     exchange: Promise.resolve(),
     listeners: new Set(),
@@ -206,13 +203,13 @@ export function isWrittenOn({ state }: WorkEditor): boolean {
 }
 
 export async function takeBack(editor: WorkEditor): Promise<void> {
-  const { state, userId, id } = editor;
+  const { state } = editor;
   const last = state.replaced.at(-1);
   if (!last) return;
   const assist = { ...state.assist, notice: "" };
   change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), notice: "", assist });
   if (!last.draft) return;
-  await keepDraft({ ...last.draft, key: newDraftKey(userId, id) });
+  await keepDrafts(draftOf(editor), last.draft, displacedBy(last.draft, NO_WORDS));
   await offerLeft(editor);
 }
 
@@ -268,55 +265,59 @@ const withWords = ({ app, config }: DraftView, words: Words): DraftView => ({
   config: { ...config, ...words.config } as StudioConfig,
 });
 
-const isNothing = ({ app, config }: Words): boolean => Object.keys({ ...app, ...config }).length === 0;
-
 export const hasChanges = (state: EditorState): boolean => !isNothing(wordsIn(state, state.saved));
 
-/** Lets the storage remember what isn't saved. Gives undefined when nothing has been kept. */
-export async function rememberDraft({ draftKey: key, wishKey, state }: WorkEditor): Promise<unknown> {
-  const wishes: Wishes = { brief: state.assist.brief, form: state.formTalk.text };
-  writeSessionValue(wishKey, JSON.stringify(wishes));
+/** Lets the storage remember what isn't saved. */
+export async function rememberDraft(editor: WorkEditor): Promise<void> {
+  const { assist, formTalk } = editor.state;
+  const wishes: Wishes = { brief: assist.brief, form: formTalk.text };
+  writeSessionValue(editor.wishKey, JSON.stringify(wishes));
+  await keepDrafts(draftOf(editor));
+}
+
+function draftOf({ draftKey: key, state }: WorkEditor): KeptDraft {
   const words = wordsIn(state, state.saved);
-  if (isNothing(words)) return dropDraft(key);
-  return keepDraft({ words, base: sameFields(state.saved, words), key, keptAt: Date.now() });
+  return { words, base: sameFields(state.saved, words), key, keptAt: Date.now() };
 }
 
 // what was written last time
 
-/** Somebody who never answers an offer leaves another draft with every visit. */
-const MOST_DRAFTS = 20;
-
 /** Offers the newest of what was written here and never saved, until it is in the work or the author has declined it. */
 export async function offerLeft(editor: WorkEditor): Promise<void> {
-  const drafts = await readDrafts(editor.userId, editor.id);
-  const { state, draftKey, declined } = editor;
+  const drafts = await readLeftDrafts(editor.userId, editor.id);
+  const { state, draftKey } = editor;
   const isNews = (draft: KeptDraft, work: DraftView) =>
     !isNothing(wordsIn(withWords(work, broughtBack(draft, work)), work));
   const others = drafts.filter(({ key }) => key !== draftKey);
-  const left = others.filter(one => isNews(one, state) || isNews(one, state.saved)).slice(0, MOST_DRAFTS);
-  change(editor, { offer: left.find(one => isNews(one, state) && !declined.has(one.key)) ?? null });
-  await dropLeftDrafts(others.filter(one => !left.includes(one)));
+  change(editor, { offer: others.find(one => isNews(one, state)) ?? null });
+  for (const one of others) if (!isNews(one, state) && !isNews(one, state.saved)) await dropDraft(one.key);
 }
 
 /** `offer` is the one that the author was asked about: by their answer, another window may have left a newer one. */
 export async function declineDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
-  editor.declined.add(offer.key);
-  await dropLeftDrafts([offer]);
+  await dropDraft(offer.key);
   await offerLeft(editor);
 }
 
 /** Puts back what was written then. Other drafts wait until it is saved, so that none takes its place by mistake. */
 export async function restoreDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
-  const { state, userId, id } = editor;
+  const { state } = editor;
   // What has been written in the same fields since is on offer in its turn, of an older draft at least what isn't saved.
   const newer = wordsIn(state, withWords(state, offer.base ?? sameFields(state.saved, offer.words)));
   replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", offer);
   change(editor, { offer: null, notice: "本机草稿已恢复，请检查后保存。" });
-  if (!isNothing(newer))
-    await keepDraft({ words: newer, base: newer, key: newDraftKey(userId, id), keptAt: Date.now() });
-  // A full storage has taken no second copy.
-  if ((await rememberDraft(editor)) !== undefined) await dropLeftDrafts([offer]);
+  await keepDrafts(draftOf(editor), displacedBy(offer, newer), { ...offer, words: NO_WORDS });
 }
+
+const NO_WORDS: Words = { app: {}, config: {} };
+
+/** What gives way to a draft that comes back. It has a place beside that one's. */
+const displacedBy = ({ key }: KeptDraft, words: Words): KeptDraft => ({
+  words,
+  base: words,
+  key: `${key}+`,
+  keptAt: Date.now(),
+});
 
 const broughtBack = ({ words, base }: KeptDraft, { app, config }: DraftView): Words => ({
   app: withNewerRows(words.app, base?.app, app),
