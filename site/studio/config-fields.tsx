@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { isSameTree } from "../../contract/clone-tree";
 import { Tick } from "../controls/tick";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
@@ -50,18 +51,28 @@ export function ConfigList({ member, read, children, ...labels }: ListParts) {
   const editor = useEditor();
   const list = useWork(({ config }) => config[member]);
   const [typed, setTyped] = useState<string | null>(null);
+  const lines = typed?.split("\n") ?? [];
+  // A model, a file or another window may have put others in their place.
+  const isTyped = typed !== null && isSameTree(read(lines), list);
+  // Lines that find no room stay in sight until their author has seen to them.
+  const isOver = isTyped && written(lines).length > list.length;
   return (
     <Field id={member} {...labels}>
       <Sheet
         id={member}
         rows={3}
-        value={typed ?? list.join("\n")}
+        value={isTyped ? typed : list.join("\n")}
         onChange={text => {
           setTyped(text);
           setConfigField(editor, member, read(text.split("\n")));
         }}
-        onBlur={() => setTyped(null)}
+        onBlur={() => isOver || setTyped(null)}
       />
+      {isOver && (
+        <p className="ui-error" role="alert">
+          这里最多 {list.length} 条，后面的不会保存。
+        </p>
+      )}
       {children}
     </Field>
   );

@@ -25,15 +25,17 @@ export function changeRow<List extends RowList>(
   setConfig(editor, { [list]: rows.with(at, { ...rows[at], ...fields } as Row<List>) });
 }
 
-/** What authors write in a row. Its name and its choices come with a new one. */
-const written = ["content", "prompt", "keywords", "keys", "command", "pattern", "replacement"];
+/** What authors write in a row. Its choices come with a new one, and often a name. */
+const written = ["name", "content", "prompt", "keywords", "keys", "command", "pattern", "replacement"];
+
+const GIVEN = /^\s*$|^(?:条目|步骤|CG) ?\d+$/;
 
 /** Asks first when there are words in it. False when the row stays, or is another one by then. */
 export async function removeRow(editor: WorkEditor, list: RowList, at: number): Promise<boolean> {
   const row: Record<string, unknown> = rowsOf(editor, list)[at] ?? {};
   const name = textOf(row.name ?? row.command);
   const question = `确认删除${name ? `「${name}」` : "这一条"}？写在其中的内容会一起删除。`;
-  if (written.some(member => String(row[member] ?? "").trim()) && !(await ask(question, "删除"))) return false;
+  if (written.some(member => !GIVEN.test(String(row[member] ?? ""))) && !(await ask(question, "删除"))) return false;
   const rows = rowsOf(editor, list);
   if (!isSameTree(rows[at], row)) return false;
   // A folder stays when its last entry goes.
