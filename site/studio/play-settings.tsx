@@ -9,7 +9,7 @@ import { useEditor, useWork } from "./editor-context";
 import { Field, NumberField, NumberInput, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { modPermissionLevels } from "./studio-choices";
-import { setAppField, setConfigField } from "./work-editor";
+import { replaceWords, setAppField, setConfigField } from "./work-editor";
 
 /** What readers can do for the work, and where they find it. Only a site has readers. */
 function Readers() {
@@ -133,7 +133,11 @@ export function GenerationParams() {
     <Field
       name="生成参数"
       tools={
-        <button type="button" className="wr-btn text" onClick={() => setConfigField(editor, "completion_params", {})}>
+        <button
+          type="button"
+          className="wr-btn text"
+          onClick={() => replaceWords(editor, { app: {}, config: { completion_params: {} } }, "参数已恢复默认。")}
+        >
           恢复默认
         </button>
       }

@@ -11,7 +11,7 @@ import { Field, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { RegexTestResult } from "./regex-test-result";
 import { regexPresets } from "./studio-choices";
-import type { WorkEditor } from "./work-editor";
+import { replaceWords, type WorkEditor } from "./work-editor";
 
 /** Rules that change what is said: as it is shown, or as it is stored and sent. */
 export function RegexScripts() {
@@ -82,6 +82,10 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
   const editor = useEditor();
   const { pattern = "", replacement = "", target, display_only } = script;
   const set = (fields: RegexRule) => changeRow(editor, "regex_replaces", at, fields);
+  const fill = (rule: RegexRule) => {
+    const regex_replaces = editor.state.config.regex_replaces.with(at, { ...script, ...rule });
+    replaceWords(editor, { app: {}, config: { regex_replaces } }, "模板已填入。");
+  };
   const isOpen = tried !== null;
   return (
     <section className="st-field st-script">
@@ -157,7 +161,7 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
                     type="button"
                     className="wr-btn text"
                     title={description}
-                    onClick={() => set(rule)}
+                    onClick={() => fill(rule)}
                   >
                     {name}
                   </button>
