@@ -89,11 +89,15 @@ inEachHome({ books: [book] }, home => {
   });
 
   test("a window that closes keeps what wasn't saved", async () => {
+    const wish = () => page.getByRole("textbox", { name: "AI 辅助创作" });
+    await wish().fill("再多一座灯塔。");
+    await isKept(page, "再多一座灯塔。");
     await page.fill("#summary", "没来得及保存的一句");
     await isKept(page, "没来得及保存的一句");
     await page.close({ runBeforeUnload: false });
     await until(() => page.isClosed());
     await open();
+    expect(await wish().inputValue()).toBe("再多一座灯塔。");
     expect(await page.inputValue("#summary")).toBe("再改一笔");
     await button("恢复本机草稿").click();
     await button("恢复").click();
@@ -261,6 +265,24 @@ inEachHome({ books: [book] }, home => {
     await button("删除").nth(1).click();
     await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
     await expect.poll(names).toEqual(["落笔的代价"]);
+    await home.reload(page);
+  });
+
+  test("neither a template nor a limit takes away what stands in a field", async () => {
+    await button("其他设置").click();
+    const pattern = page.getByLabel("正则表达式");
+    await button("添加脚本").click();
+    await pattern.fill("潮(.*)汐");
+    await button("🧪 扩展").click();
+    await button("状态块提取").click();
+    await expect.poll(() => pattern.inputValue()).not.toBe("潮(.*)汐");
+    await button("撤销").click();
+    await expect.poll(() => pattern.inputValue()).toBe("潮(.*)汐");
+    const lines = [..."一二三四五六"].join("\n");
+    await page.fill("#suggested_questions", lines);
+    await page.getByText("这里最多 5 条，后面的不会保存。").waitFor();
+    await page.locator("#suggested_questions").blur();
+    expect(await page.inputValue("#suggested_questions")).toBe(lines);
     await home.reload(page);
   });
 

@@ -7,12 +7,13 @@ import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
-import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, takeBack } from "./work-editor";
+import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, setWish, takeBack } from "./work-editor";
 
 /** Stands beside the work's texts and lends a hand. */
 export function AiAssistCard() {
   const editor = useEditor();
-  const { mode, brief, isBusy, notice, error } = useWork(state => state.assist);
+  const { mode, isBusy, notice, error } = useWork(state => state.assist);
+  const brief = useWork(({ wishes }) => wishes.all ?? "");
   const { application } = useHost();
   const { eff: ownModel } = useByokSelection();
   const canAsk = !isBusy && !!brief.trim();
@@ -54,7 +55,7 @@ export function AiAssistCard() {
         }
         translate="no"
         value={brief}
-        onChange={event => changeAssist(editor, { brief: event.target.value })}
+        onChange={event => setWish(editor, "all", event.target.value)}
       />
       {isBusy && <div className="ui-tide" />}
       <div className="st-row">

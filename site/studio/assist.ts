@@ -39,10 +39,10 @@ function modelFields({ ownModel, state }: WorkEditor): Pick<FillRequest, "model"
 
 /** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
-  const { app, config: settings, assist } = editor.state;
+  const { app, config: settings, wishes } = editor.state;
   const request: FillRequest = {
     field: "all",
-    info: assist.brief.trim(),
+    info: (wishes.all ?? "").trim(),
     current: { name: app.name, summary: app.summary, description: app.description, pre_prompt: settings.pre_prompt },
     ...modelFields(editor),
   };

@@ -13,7 +13,7 @@ import { readDataUrl } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { studioVoices } from "./studio-choices";
-import { setConfigField, tellFailure } from "./work-editor";
+import { setConfigField, setWish, tellFailure } from "./work-editor";
 
 interface MadeVoice {
   voice_id: string;
@@ -103,8 +103,8 @@ interface MakingParts {
 }
 
 function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
-  const [prompt, setPrompt] = useState("");
-  const [preview_text, setText] = useState("");
+  const editor = useEditor();
+  const { voice: prompt = "", voice_trial: preview_text = "" } = useWork(state => state.wishes);
 
   function design(): void {
     onMake(async () => {
@@ -122,7 +122,7 @@ function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
           placeholder="例如：温柔可爱的少女音，语速稍慢，带一点撒娇"
           translate="no"
           value={prompt}
-          onChange={event => setPrompt(event.target.value)}
+          onChange={event => setWish(editor, "voice", event.target.value)}
         />
       </label>
       <label className="ui-field">
@@ -132,7 +132,7 @@ function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
           placeholder="例如：你好呀，我是你新设计的音色～"
           translate="no"
           value={preview_text}
-          onChange={event => setText(event.target.value)}
+          onChange={event => setWish(editor, "voice_trial", event.target.value)}
         />
       </label>
       <div className="st-row">
@@ -151,7 +151,7 @@ const sampleTypes = "audio/mpeg,audio/mp4,audio/x-m4a,audio/wav,.mp3,.m4a,.wav";
 function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
   const editor = useEditor();
   const [sample, setSample] = useState<File | null>(null);
-  const [text, setText] = useState("");
+  const text = useWork(({ wishes }) => wishes.clone_trial ?? "");
 
   function take(file: File): void {
     if (file.size > MOST_SAMPLE_BYTES) tellFailure(editor, new Error("音频不能超过 20MB"));
@@ -183,7 +183,7 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
           placeholder="例如：大家好，我是复刻出来的新音色。"
           translate="no"
           value={text}
-          onChange={event => setText(event.target.value)}
+          onChange={event => setWish(editor, "clone_trial", event.target.value)}
         />
       </label>
       <div className="st-row">

@@ -19,6 +19,7 @@ import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } fr
 import { Sheet } from "./fields";
 import { useHomeWords } from "./home-words";
 import { dropAllDrafts } from "./kept-drafts";
+import { dropWishes } from "./wishes";
 import "../../kit/writing-fields.css";
 import "./catalogue.css";
 
@@ -55,7 +56,10 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
     const question = `确定删除《${name}》？此操作不可恢复。`;
     if (!(await ask(public_status === "published" ? loss + question : question, "删除"))) return;
     await siteApi.del(`/my/apps/${id}`, {});
-    if (user) void dropAllDrafts(user.id, id);
+    if (user) {
+      void dropAllDrafts(user.id, id);
+      dropWishes(user.id, id);
+    }
     await refreshWorks(catalogue);
   });
   const error = beginning.failure || removing.failure;

@@ -4,9 +4,9 @@ import { copiesAddresses } from "../controls/copy-address";
 import { change } from "../controls/store";
 import { describeRequestError, streamPost } from "../requests/site-api";
 import { showMessage } from "../texts/message";
-import { useEditor } from "./editor-context";
+import { useEditor, useWork } from "./editor-context";
 import { PartModelOptions } from "./model-options";
-import { tellFailure } from "./work-editor";
+import { setWish, tellFailure } from "./work-editor";
 
 interface Param {
   key: string;
@@ -33,7 +33,7 @@ const debugParamDefaults: Record<string, number> = Object.fromEntries(params.map
 /** One turn on the saved draft, of which nothing is kept. */
 export function DebugPreview() {
   const editor = useEditor();
-  const [message, setMessage] = useState("");
+  const message = useWork(({ wishes }) => wishes.trial ?? "");
   const [model, setModel] = useState("");
   const [values, setValues] = useState(debugParamDefaults);
   const [output, setOutput] = useState("");
@@ -87,7 +87,7 @@ export function DebugPreview() {
           placeholder="输入测试消息，验证提示词与世界书效果"
           translate="no"
           value={message}
-          onChange={event => setMessage(event.target.value)}
+          onChange={event => setWish(editor, "trial", event.target.value)}
           onKeyDown={event => {
             if (event.key !== "Enter" || event.shiftKey) return;
             event.preventDefault();

@@ -7,13 +7,14 @@ import { useEditor, useWork } from "./editor-context";
 import { appFieldLabels } from "./studio-choices";
 import { TalkInput } from "./talk-input";
 import { TalkThread } from "./talk-thread";
-import { changeAssist } from "./work-editor";
+import { changeAssist, setWish } from "./work-editor";
 
 /** A conversation about one field, which ends with a proposal that the author can take. */
 export function FieldTalk({ field }: { field: TalkField }) {
   const editor = useEditor();
   const { isBusy, notice, error } = useWork(state => state.assist);
-  const [text, setText] = useState("");
+  const text = useWork(({ wishes }) => wishes[field] ?? "");
+  const setText = (text: string) => setWish(editor, field, text);
   const [history, setHistory] = useState<AssistChatRequest["history"]>([]);
   const [suggestion, setSuggestion] = useState<Record<string, unknown> | null>(null);
   const label = appFieldLabels[field];
@@ -42,8 +43,6 @@ export function FieldTalk({ field }: { field: TalkField }) {
       className="st-talk"
       title={`🤖 帮填 · ${label}`}
       tools={<AiModelSelect />}
-      staysOpen={!!text.trim()}
-      isUnsaved={!!text.trim()}
       onClose={() => changeAssist(editor, { field: null })}
     >
       <div className="dlg-body">

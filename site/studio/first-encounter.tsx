@@ -6,7 +6,8 @@ import type { EncounterForm } from "../../contract/studio";
 import { Outcome } from "../controls/outcome";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
-import { recall, remember } from "../requests/page-memory";
+import { dropMark, keepMark, readMark } from "../requests/lasting-marks";
+import { remember } from "../requests/page-memory";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { Sheet } from "./fields";
@@ -22,19 +23,22 @@ export function FirstEncounter() {
   const [preview, setPreview] = useState<EncounterForm | null>(null);
   const saving = useAction(async (written: EncounterForm) => {
     const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", written);
-    remember(place, null);
+    dropMark(place);
     // The main window has opened it already.
     if (application) application.goBack();
     else await navigate(`/studio/${studioRouteId(id)}`);
   });
   useEffect(() => {
-    const written = readKept(place);
-    for (const field of fieldsOf(form.current)) field.value = textOf(written[field.name]);
+    void readKept(place).then(written => {
+      for (const field of fieldsOf(form.current)) field.value = textOf(written[field.name]);
+    });
   }, [place]);
 
   function reconsider(): void {
     const written = fieldsOf(form.current).map(({ name, value }) => [name, value]);
-    remember(place, JSON.stringify(Object.fromEntries(written)));
+    keepMark(place, Object.fromEntries(written));
+    // An earlier version has left it there.
+    remember(place, null);
     setPreview(null);
     saving.clear();
   }
@@ -114,8 +118,9 @@ const Passage = ({ name, label, most, face }: FieldParts) => (
 /** What has been written and not saved, by the names of the fields. */
 const KEPT = "ltxy-studio-encounter-v1";
 
-function readKept(place: string): Fields {
-  const kept: unknown = JSON.parse(recall(place) ?? "{}");
+async function readKept(place: string): Promise<Fields> {
+  const mark = await readMark<Fields>(place);
+  const kept: unknown = typeof mark === "string" ? JSON.parse(mark) : mark;
   return isRecord(kept) ? kept : {};
 }
 

@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import type { AssistChatAnswer, AssistChatRequest } from "../../contract/studio";
-import { applyFormCode, changeFormTalk, sendFormAssistMessage, takeBackFormCode } from "./form-assist";
+import { applyFormCode, sendFormAssistMessage } from "./form-assist";
 import { preChatDocumentFromFields } from "./form-document";
 import { editorWith } from "./test-editor";
-import { type FormMessage, setConfigField } from "./work-editor";
+import { type FormMessage, setConfigField, setWish, takeBack } from "./work-editor";
 
 const requests: AssistChatRequest[] = [];
 const said = () =>
@@ -22,9 +22,10 @@ function answerWith(answer: Partial<AssistChatAnswer> | null): void {
 }
 
 test("the model always works on the form as it stands, and the author decides what is taken", async () => {
+  vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
   const editor = editorWith({ form_html: "" });
   const ask = async (text: string) => {
-    changeFormTalk(editor, { text });
+    setWish(editor, "form", text);
     await sendFormAssistMessage(editor);
     return editor.state.formTalk.messages.at(-1) as FormMessage;
   };
@@ -43,7 +44,9 @@ test("the model always works on the form as it stands, and the author decides wh
   expect(said()).toContain("```html\n<p>手写</p>\n```");
   expect(said()).not.toContain("再加一行");
   applyFormCode(editor, first);
-  takeBackFormCode(editor);
+  applyFormCode(editor, { role: "ai", content: "", html: "<p>乙</p>" });
+  await takeBack(editor);
+  await takeBack(editor);
   expect(editor.state.config.form_html).toBe("<p>手写</p>");
 });
 

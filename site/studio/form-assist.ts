@@ -3,7 +3,7 @@ import { startOf } from "../../story/plain-text";
 import { change } from "../controls/store";
 import { storyContext, talk } from "./assist";
 import { preChatDocumentFromFields } from "./form-document";
-import { type FormMessage, type FormTalk, setConfigField, type WorkEditor } from "./work-editor";
+import { type FormMessage, type FormTalk, replaceWords, setWish, type WorkEditor } from "./work-editor";
 
 /** Lets a model write the form before the first turn, from what the author wants and the form as it is. */
 
@@ -14,10 +14,11 @@ export const changeFormTalk = (editor: WorkEditor, fields: Partial<FormTalk>): v
   change(editor, { formTalk: { ...editor.state.formTalk, ...fields } });
 
 export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
-  const { formTalk, config } = editor.state;
-  const wish = formTalk.text.trim();
+  const { wishes, config } = editor.state;
+  const wish = (wishes.form ?? "").trim();
   if (!wish) return;
-  say(editor, { role: "user", content: wish }, { text: "", replaced: null, notice: "", error: "" });
+  setWish(editor, "form", "");
+  say(editor, { role: "user", content: wish }, { notice: "", error: "" });
   const form_html = startOf(config.form_html ?? "", FORM_LENGTH);
   const before = form_html
     ? `这是我当前的「对话前设置」完整 HTML 代码，请以此为基础做修改：\n\`\`\`html\n${form_html}\n\`\`\`\n`
@@ -36,14 +37,8 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
 
 /** The work takes the proposed document; the author saves it. */
 export function applyFormCode(editor: WorkEditor, { html = "" }: FormMessage): void {
-  const replaced = editor.state.config.form_html ?? "";
-  setConfigField(editor, "form_html", html);
-  changeFormTalk(editor, { replaced, notice: "✅ 已应用到对话前设置（记得点右上角「保存」）", error: "" });
-}
-
-export function takeBackFormCode(editor: WorkEditor): void {
-  setConfigField(editor, "form_html", editor.state.formTalk.replaced ?? "");
-  changeFormTalk(editor, { replaced: null, notice: "已换回原来的代码" });
+  replaceWords(editor, { app: {}, config: { form_html: html } }, "「对话前设置」已填入。");
+  changeFormTalk(editor, { notice: "✅ 已应用到对话前设置（记得点右上角「保存」）", error: "" });
 }
 
 function say(editor: WorkEditor, message: FormMessage, fields: Partial<FormTalk>): void {

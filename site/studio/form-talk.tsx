@@ -2,12 +2,12 @@ import { memo } from "react";
 import { Dialog } from "../controls/dialog";
 import { OwnFrame } from "../texts/own-frame";
 import { buildFormFrame } from "../texts/pre-chat-document";
-import { AiModelSelect, AssistWords } from "./assist-card";
+import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
-import { applyFormCode, changeFormTalk, sendFormAssistMessage, takeBackFormCode } from "./form-assist";
+import { applyFormCode, changeFormTalk, sendFormAssistMessage } from "./form-assist";
 import { TalkInput } from "./talk-input";
 import { TalkThread } from "./talk-thread";
-import type { FormMessage } from "./work-editor";
+import { type FormMessage, setWish } from "./work-editor";
 
 /** An author's form on the ground on which readers will see it. It runs, and what is entered goes nowhere. */
 export const FormPreview = ({ html, title }: { html: string; title: string }) => (
@@ -19,14 +19,14 @@ export const FormPreview = ({ html, title }: { html: string; title: string }) =>
 /** A conversation about the form before the first turn, in which the model proposes whole documents. */
 export function FormTalk({ onClose }: { onClose(): void }) {
   const editor = useEditor();
-  const { messages, text, preview, notice, error } = useWork(state => state.formTalk);
+  const { messages, preview, notice, error } = useWork(state => state.formTalk);
+  const text = useWork(({ wishes }) => wishes.form ?? "");
   const isBusy = useWork(({ assist }) => assist.isBusy);
   return (
     <Dialog
       className="st-talk l-wide"
       title="🤖 AI 辅助 · 对话前设置（整块代码）"
       tools={<AiModelSelect />}
-      isUnsaved={!!text.trim()}
       onClose={onClose}
     >
       <div className="dlg-body">
@@ -50,7 +50,7 @@ export function FormTalk({ onClose }: { onClose(): void }) {
       </div>
       <TalkInput
         text={text}
-        onText={text => changeFormTalk(editor, { text })}
+        onText={text => setWish(editor, "form", text)}
         placeholder="输入新需求：加字段 / 改样式 / 增加功能…（Enter 发送）"
         isBusy={isBusy}
         onSend={() => void sendFormAssistMessage(editor)}
@@ -72,7 +72,7 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
   const editor = useEditor();
   const { role, content, html } = message;
   const isApplied = useWork(({ config }) => !!html && config.form_html === html);
-  const canTakeBack = useWork(({ formTalk }) => formTalk.replaced !== null);
+  const isLast = useWork(({ replaced }) => replaced.at(-1)?.put.config.form_html === html);
   return (
     <article>
       <small className="l-muted">
@@ -94,11 +94,7 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
             >
               {isApplied ? "✅ 已应用到编辑器" : "✅ 应用这份代码"}
             </button>
-            {isApplied && canTakeBack && (
-              <button type="button" className="wr-btn text" onClick={() => takeBackFormCode(editor)}>
-                撤销
-              </button>
-            )}
+            {isApplied && isLast && <TakeBack />}
             <button type="button" className="wr-btn text" onClick={() => changeFormTalk(editor, { preview: html })}>
               🔍 放大预览
             </button>

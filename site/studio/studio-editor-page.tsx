@@ -4,6 +4,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { onceOthersLeave } from "./kept-drafts";
+import { readWishes } from "./wishes";
 import { createEditor, offerLeft } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
@@ -17,7 +18,7 @@ function Editor({ id }: { id: string }) {
   const userId = useSession().user?.id ?? "guest";
   const editor = useLoaded(
     async () => {
-      const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`));
+      const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`), await readWishes(userId, id));
       void onceOthersLeave(userId, editor.id, () => offerLeft(editor));
       await offerLeft(editor);
       return editor;

@@ -13,7 +13,7 @@ import {
   type WorkChange,
 } from "../../contract/studio";
 import { change, type Store } from "../controls/store";
-import { readSessionValue, recall, writeSessionValue } from "../requests/page-memory";
+import { recall } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { parseUiBlocks } from "../texts/pre-chat-form";
 import {
@@ -26,6 +26,7 @@ import {
   type Words,
 } from "./kept-drafts";
 import type { appFieldLabels } from "./studio-choices";
+import { keepWishes, type Wishes } from "./wishes";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
 export const SAVED = "已保存 ✓";
@@ -37,8 +38,6 @@ export interface WorkEditor extends Store<EditorState> {
   readonly userId: string;
   /** Where the storage keeps what isn't saved. */
   readonly draftKey: string;
-  /** Where this window keeps what a model was about to be told. */
-  readonly wishKey: string;
   /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
   exchange: Promise<unknown>;
   /** The save that is under way. */
@@ -56,6 +55,7 @@ export interface EditorState {
   isSaving: boolean;
   isPublishing: boolean;
   assist: Assist;
+  wishes: Wishes;
   isAutosaving: boolean;
   /** What was written last time and never saved. */
   offer: KeptDraft | null;
@@ -85,12 +85,8 @@ interface Replaced {
 /** The conversation about the form before the first turn. It outlasts its dialog. */
 export interface FormTalk {
   messages: FormMessage[];
-  /** What the author is about to say. */
-  text: string;
   /** The proposed document that is shown large. */
   preview: string;
-  /** The form that has just given way to a proposal; the author can have it back. */
-  replaced: string | null;
   notice: string;
   error: string;
 }
@@ -108,7 +104,6 @@ type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
 interface Assist {
   /** "all" writes the whole work from one brief, "one" talks about a single field. */
   mode: "all" | "one";
-  brief: string;
   /** Name of the model, empty for the default connection. */
   model: string;
   /** The field that is being talked about. */
@@ -122,21 +117,18 @@ interface Assist {
 export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void =>
   change(editor, { assist: { ...editor.state.assist, ...fields } });
 
-/** What the author was telling a model; it waits for them while they are on another page. */
-interface Wishes {
-  brief?: string;
-  form?: string;
+export function setWish(editor: WorkEditor, field: keyof Wishes, text: string): void {
+  const wishes = { ...editor.state.wishes, [field]: text };
+  change(editor, { wishes });
+  keepWishes(editor.userId, editor.id, wishes);
 }
 
-export function createEditor(userId: string, { app, config }: DraftView): WorkEditor {
+export function createEditor(userId: string, { app, config }: DraftView, wishes: Wishes = {}): WorkEditor {
   const saved = { app, config };
-  const wishKey = `ltxy-studio-wishes:${userId}:${app.id}`;
-  const wishes = JSON.parse(readSessionValue(wishKey) ?? "{}") as Wishes;
   return {
     id: app.id,
     userId,
     draftKey: newDraftKey(userId, app.id),
-    wishKey,
     exchange: Promise.resolve(),
     listeners: new Set(),
     state: {
@@ -146,13 +138,13 @@ export function createEditor(userId: string, { app, config }: DraftView): WorkEd
       isPublishing: false,
       assist: {
         mode: "all",
-        brief: wishes.brief ?? "",
         model: recall(ASSIST_MODEL) ?? "",
         field: null,
         isBusy: false,
         notice: "",
         error: "",
       },
+      wishes,
       isAutosaving: false,
       offer: null,
       replaced: [],
@@ -162,7 +154,7 @@ export function createEditor(userId: string, { app, config }: DraftView): WorkEd
       tagGroups: [],
       cgStyle: { match_mode: "or", region: "chat" },
       trial: null,
-      formTalk: { messages: [], text: wishes.form ?? "", preview: "", replaced: null, notice: "", error: "" },
+      formTalk: { messages: [], preview: "", notice: "", error: "" },
     },
   };
 }
@@ -206,8 +198,8 @@ export async function takeBack(editor: WorkEditor): Promise<void> {
   const { state } = editor;
   const last = state.replaced.at(-1);
   if (!last) return;
-  const assist = { ...state.assist, notice: "" };
-  change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), notice: "", assist });
+  const said = { assist: { ...state.assist, notice: "" }, formTalk: { ...state.formTalk, notice: "" }, notice: "" };
+  change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), ...said });
   if (!last.draft) return;
   await keepDrafts(draftOf(editor), last.draft, displacedBy(last.draft, NO_WORDS));
   await offerLeft(editor);
@@ -269,9 +261,6 @@ export const hasChanges = (state: EditorState): boolean => !isNothing(wordsIn(st
 
 /** Lets the storage remember what isn't saved. */
 export async function rememberDraft(editor: WorkEditor): Promise<void> {
-  const { assist, formTalk } = editor.state;
-  const wishes: Wishes = { brief: assist.brief, form: formTalk.text };
-  writeSessionValue(editor.wishKey, JSON.stringify(wishes));
   await keepDrafts(draftOf(editor));
 }
 
