@@ -271,14 +271,21 @@ function draftOf({ draftKey: key, state }: WorkEditor): KeptDraft {
 
 // what was written last time
 
-/** Offers the newest of what was written here and never saved, until it is in the work or the author has declined it. */
+/**
+ * Offers the newest of what was written here and never saved, until it is in the work or the author has declined it. One that
+ * would take the place of words that have just come back waits until those are saved.
+ */
 export async function offerLeft(editor: WorkEditor): Promise<void> {
   const drafts = await readLeftDrafts(editor.userId, editor.id);
   const { state, draftKey } = editor;
   const isNews = (draft: KeptDraft, work: DraftView) =>
     !isNothing(wordsIn(withWords(work, broughtBack(draft, work)), work));
+  const unsaved = fieldsIn(wordsIn(state, state.saved));
+  const back = state.replaced.flatMap(({ draft, put }) => (draft ? fieldsIn(put) : []));
+  const mayCome = ({ words }: KeptDraft) =>
+    !fieldsIn(words).some(name => back.includes(name) && unsaved.includes(name));
   const others = drafts.filter(({ key }) => key !== draftKey);
-  change(editor, { offer: others.find(one => isNews(one, state)) ?? null });
+  change(editor, { offer: others.find(one => isNews(one, state) && mayCome(one)) ?? null });
   for (const one of others) if (!isNews(one, state) && !isNews(one, state.saved)) await dropDraft(one.key);
 }
 
@@ -288,7 +295,7 @@ export async function declineDraft(editor: WorkEditor, offer: KeptDraft): Promis
   await offerLeft(editor);
 }
 
-/** Puts back what was written then. Other drafts wait until it is saved, so that none takes its place by mistake. */
+/** Puts back what was written then. */
 export async function restoreDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
   const { state } = editor;
   // What has been written in the same fields since is on offer in its turn, of an older draft at least what isn't saved.
@@ -296,7 +303,13 @@ export async function restoreDraft(editor: WorkEditor, offer: KeptDraft): Promis
   replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", offer);
   change(editor, { offer: null, notice: "本机草稿已恢复，请检查后保存。" });
   await keepDrafts(draftOf(editor), displacedBy(offer, newer), { ...offer, words: NO_WORDS });
+  await offerLeft(editor);
 }
+
+const fieldsIn = ({ app, config }: Words): string[] => [
+  ...Object.keys(app).map(name => `app.${name}`),
+  ...Object.keys(config).map(name => `config.${name}`),
+];
 
 const NO_WORDS: Words = { app: {}, config: {} };
 
