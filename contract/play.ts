@@ -153,6 +153,8 @@ export interface MessageRow {
   /** Of what the player did: the id of the request that sent it, or an empty text. */
   request_id?: string;
   edited?: boolean;
+  /** Of a reply: a person has put these words there, and no model would write them again. */
+  by_hand?: boolean;
   /** Of a reply: it can be written anew. */
   refreshable?: boolean;
   /** Of a reply: a model wrote it. */

@@ -189,9 +189,18 @@ export const canRefreshReply = (turn: Turn, index: number): boolean =>
 export const isGenerated = ({ kind, replicaRefreshStatus: refreshed }: Turn): boolean =>
   kind === "model" || kind === "import" || refreshed === "generated" || refreshed === "same_result";
 
+/**
+ * Whether a person has corrected the reply. It also counts as edited when a model wrote it for a reworded action, but only a
+ * correction says that it isn't hidden.
+ */
+const isCorrected = ({ replicaEditedAnswer, replicaHideAnswer }: Turn): boolean =>
+  !!replicaEditedAnswer && replicaHideAnswer === false;
+
+const isByHand = (turn: Turn): boolean =>
+  isCorrected(turn) || !!turn.replicaExactTranscript || (turn.kind !== "story" && !isGenerated(turn));
+
 /** Whoever has corrected a reply has seen to its end. */
-export const truncationOf = ({ truncated, replicaEditedAnswer }: Turn): 0 | 1 =>
-  truncated && !replicaEditedAnswer ? 1 : 0;
+export const truncationOf = (turn: Turn): 0 | 1 => (turn.truncated && !isCorrected(turn) ? 1 : 0);
 
 /** The messages of the turns from one place up to another. */
 export function messageRows(save: Save, from = 0, to = save.turns.length): MessageRow[] {
@@ -243,6 +252,7 @@ function rowsOf(save: Save, turn: Turn, index: number): MessageRow[] {
       parent_id: rows[0]?.id ?? null,
       answer,
       ...(turn.replicaEditedAnswer && { edited: true }),
+      ...(isByHand(turn) && { by_hand: true }),
       refreshable: canRefreshReply(turn, index),
       generated: isGenerated(turn),
       ...(index === save.turns.length - 1 && hasEnded(save) && { is_end: true }),

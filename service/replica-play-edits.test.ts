@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Save, Turn } from "../contract/library";
 import type { Conversation, EditAnswer } from "../contract/play";
 import { smallSave } from "../story/fixtures";
+import { messageRows } from "./replica-play-data";
 import { playWindow } from "./test-play";
 
 const picture = { id: "p", kind: "image", type: "image/png", url: "data:image/png;base64,AAAA", name: "灯塔" } as const;
@@ -57,6 +58,10 @@ test("the latest action is played again where it stands", async () => {
   });
   expect(save.turns).toHaveLength(3);
   expect(save.turns[2]).toMatchObject({ id, createdAt, action: "敲钟", text: "雾散了。", replyMedia: [picture] });
+  const isByHand = () => messageRows(save).at(-1)?.by_hand;
+  expect(isByHand()).toBeUndefined();
+  await edit(2, "answer", "雾没有散。");
+  expect(isByHand()).toBe(true);
 });
 
 test("everything else changes in place, and the memory forgets what it noted", async () => {

@@ -241,9 +241,16 @@ inEachHome({ books, saves }, home => {
     await page.getByLabel("修改回复").fill("钟没有响。");
     await press("保存");
     home.models.reply("雾散了。");
+    const refuse = () => page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    await tool("敲钟", "✏ 编辑").click();
+    await page.getByLabel("修改行动").fill("再敲钟");
+    await press("保存");
+    await refuse();
+    await page.getByLabel("修改行动").fill("敲钟");
+    await press("取消");
     const refresh = tool("钟没有响。", "↻ 刷新");
     await refresh.click();
-    await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    await refuse();
     await refresh.click();
     await press("重新生成");
     await says("雾散了。");

@@ -48,8 +48,13 @@ export async function saveEdit(play: Play): Promise<void> {
     change(play, { alert: "内容不能为空", info: "" });
     return;
   }
-  const holds = sameView(play);
   const { id, kind, text, before } = editing;
+  const { messages } = play.state;
+  // The latest action is played again where it stands, an earlier one in a branch.
+  const [reply, ...later] = messages.slice(messages.findIndex(row => row.id === id) + 1);
+  const isReplaced = kind === "query" && later.length === 0 && reply?.by_hand;
+  if (isReplaced && !(await askToReplace("保存并重新生成"))) return;
+  const holds = sameView(play);
   const body: EditRequest = { id, kind, content: text, before, ...modelFields(play) };
   change(play, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
   const { signal } = (play.saving = new AbortController());
@@ -72,6 +77,10 @@ export async function saveEdit(play: Play): Promise<void> {
   }
 }
 
+/** What a person has written gives way to a model's words only when they say so. */
+export const askToReplace = (answer: string): Promise<boolean> =>
+  ask("重新生成这条回复？现在的文字会被替换，无法找回。要保留它，请先使用分支。", answer);
+
 /** What others have written in the message meanwhile stands beside the editor, and may then be replaced. */
 export function goOnEditing(play: Play, editing: Editing): void {
   play.stopEditing = () => stopEditing(play);
@@ -90,8 +99,8 @@ function showEdit(play: Play, { id, kind, text }: Editing, refreshed: string): v
   const replyAt = refreshed ? messages.findIndex((row, index) => index > at && !row.query && row.id !== PENDING) : -1;
   change(play, {
     messages: messages.map((row, index) => {
-      if (index === at) return { ...row, [kind]: text, edited: true };
-      return index === replyAt ? { ...row, answer: refreshed, edited: true } : row;
+      if (index === at) return { ...row, [kind]: text, edited: true, by_hand: kind === "answer" };
+      return index === replyAt ? { ...row, answer: refreshed, edited: true, by_hand: false } : row;
     }),
     editing: editing?.id === id ? null : editing,
     info: kind === "answer" ? "✓ 回复已修改" : refreshed ? "✓ 已更新问题，AI 回复已自动刷新" : "✓ 问题已更新",

@@ -284,7 +284,7 @@ function showTurn(play: Play, pending: MessageRow, end: TurnEnd): void {
 function showRefreshed(play: Play, end: RefreshEnd): void {
   const { messages, config, changedAt } = play.state;
   const isLatest = messages.findLast(row => !row.query)?.id === end.message_id;
-  const fresh = { ...end.refresh_meta, answer: end.answer, edited: false, plain_text: false };
+  const fresh = { ...end.refresh_meta, answer: end.answer, edited: false, by_hand: false, plain_text: false };
   change(play, {
     changedAt: changedAt && end.changed_at,
     ...(end.refresh_status !== "authored_unchanged" && {

@@ -1,11 +1,10 @@
 import type { MessageRow } from "../../contract/play";
-import { ask } from "../controls/ask";
 import { usePart } from "../controls/store";
 import { placeMedia } from "../conversation/conversations";
 import { giveFocusBack } from "../conversation/draft-box";
 import { Controls } from "../conversation/message-media";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
-import { branchFrom, editMessage } from "../conversation/play-edits";
+import { askToReplace, branchFrom, editMessage } from "../conversation/play-edits";
 import { placeFields } from "../conversation/play-place";
 import type { Play } from "../conversation/play-state";
 import { refreshReply, sendTurn } from "../conversation/play-turns";
@@ -87,13 +86,10 @@ export const storyTools: MessageTools = {
 
 const ABOUT_DELETING = "删除本条消息及其附件？世界进度保留。要从此处重新游玩，请使用分支。";
 
-/** What a person has written, no model writes again. */
-async function askToRefresh(play: Play, { id, edited, plain_text, generated }: MessageRow): Promise<void> {
+async function askToRefresh(play: Play, { id, by_hand, generated }: MessageRow): Promise<void> {
   // Without a model, an author's scene only changes between the tellings that its author gave it.
-  const isModels = generated !== false || play.state.models.length === 0;
-  if ((edited || plain_text || !isModels) && !(await ask(ABOUT_REFRESHING, "重新生成"))) return;
+  const isAuthors = generated === false && play.state.models.length > 0;
+  if ((by_hand || isAuthors) && !(await askToReplace("重新生成"))) return;
   await refreshReply(play, id);
   giveFocusBack();
 }
-
-const ABOUT_REFRESHING = "重新生成这条回复？现在的文字会被替换，无法找回。要保留它，请先使用分支。";
