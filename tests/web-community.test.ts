@@ -228,3 +228,29 @@ test("a profile stays when one of its lists fails, and shows at once who follows
   await page.getByRole("link", { name: "落日渡轮" }).waitFor();
   await page.getByRole("heading", { name: "何渡" }).waitFor();
 });
+
+test("words that wait on another page go neither with the tab nor with whoever signs out, unless they say so", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/chat", "reader@example.com");
+  await room(page, "写作互助").click();
+  await field(page).fill("还没说完的话");
+  await page.locator('a[href="/"]').first().click();
+  await page.getByRole("button", { name: "打开个人资料" }).waitFor();
+  await field(page).waitFor({ state: "detached" });
+  const question = page.waitForEvent("dialog");
+  await page.close({ runBeforeUnload: true });
+  expect((await question).type()).toBe("beforeunload");
+  await (await question).dismiss();
+
+  await page.getByRole("button", { name: "打开个人资料" }).click();
+  const signOut = page.getByRole("button", { name: "登出" });
+  await signOut.first().click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+  await page.getByRole("button", { name: "关闭", exact: true }).click();
+  await page.goBack();
+  await room(page, "写作互助").click();
+  expect(await field(page).inputValue()).toBe("还没说完的话");
+  await field(page).fill("");
+  await page.close({ runBeforeUnload: true });
+  await expect.poll(() => page.isClosed()).toBe(true);
+});

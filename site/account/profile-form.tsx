@@ -15,9 +15,9 @@ export interface ProfileForm extends Pick<Edits<Partial<Profile>>, "fields" | "e
 }
 
 /** What a reader writes about themselves. Only what they have changed is sent. */
-export function useProfileForm(profile: Loaded<Profile>, keptAs?: string): ProfileForm {
+export function useProfileForm(profile: Loaded<Profile>): ProfileForm {
   const tellChange = useTellChange();
-  const { fields, changed, edit, drop } = useEdits<Partial<Profile>>(profile.value ?? {}, keptAs);
+  const { fields, changed, edit, drop } = useEdits<Partial<Profile>>(profile.value ?? {}, "profile");
   const saving = useAction(async () => {
     await siteApi.put("/user/profile", changed);
     profile.change(value => ({ ...value, ...changed }));

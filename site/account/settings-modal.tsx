@@ -1,8 +1,10 @@
 import { Activity, type ComponentType, useState } from "react";
 import { useNavigate } from "react-router";
 import type { SiteUser } from "../../contract/online";
+import { ask } from "../controls/ask";
 import { DialogBox } from "../controls/dialog";
 import { useOwnProfile } from "../controls/own-profile";
+import { isAnythingUnsaved } from "../controls/reader";
 import { useSession } from "../requests/session";
 import { settingsTabs } from "./account-labels";
 import { useProfileForm } from "./profile-form";
@@ -45,7 +47,7 @@ function Settings({ user, onClose }: { user: SiteUser; onClose(): void }) {
   const navigate = useNavigate();
   const profile = useOwnProfile();
   // Also what was written before the dialog was closed.
-  const form = useProfileForm(profile, "settings.profile");
+  const form = useProfileForm(profile);
   const [current, setCurrent] = useState<Tab>("account");
   const [opened, setOpened] = useState<Tab[]>([]);
   if (!opened.includes(current)) setOpened([...opened, current]);
@@ -76,7 +78,8 @@ function Settings({ user, onClose }: { user: SiteUser; onClose(): void }) {
           <button
             type="button"
             className="l-leave"
-            onClick={() => {
+            onClick={async () => {
+              if (isAnythingUnsaved() && !(await ask("还有内容没有发出或保存，登出后就没有了。", "登出"))) return;
               // First to a page for everybody: this one may lead guests to the sign-in.
               leaveFor("/");
               logout();

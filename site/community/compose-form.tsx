@@ -1,6 +1,5 @@
 import { useEffect, useRef } from "react";
 import type { ForumSection } from "../../contract/online";
-import { useUnsaved } from "../controls/unsaved";
 import { useAction } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
@@ -18,7 +17,6 @@ const empty = { title: "", content: "" };
 /** A new post. What is written stays until it stands in the forum. */
 export function ComposeForm({ sections, section, onSection, onPublished }: ComposeParts) {
   const { fields, edit, drop } = useEdits(empty, "forum.post");
-  useUnsaved(!!(fields.title || fields.content));
   const publishing = useAction(async () => {
     const { id } = await siteApi.post<{ id: string }>("/forum/posts", { section_id: section, ...fields });
     drop(fields);

@@ -6,8 +6,9 @@ import { Arriving } from "../controls/arriving";
 import { SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
+import { useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
 import { Time } from "../controls/time";
-import { useEdits } from "../controls/use-edits";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -41,10 +42,11 @@ export function Forum({ name }: { name: string }) {
    * Which is marked. Writing in another section marks that one, and the list stays as it is. What is written there waits
    * while the reader is on another page, and so does its section.
    */
-  const {
-    fields: { section },
-    edit,
-  } = useEdits({ section: "" }, "forum.section");
+  const marked = useKept<Store<{ section: string }>>("forum.section", () => ({
+    state: { section: "" },
+    listeners: new Set(),
+  }));
+  const section = usePart(marked, state => state.section);
   const [shown, setShown] = useState<{ section: string; type: Order }>({ section, type: "latest" });
   const posts = useLoaded(async () => {
     const { items } = await siteApi.get<{ items: ForumPost[] }>("/forum/posts", {
@@ -66,7 +68,7 @@ export function Forum({ name }: { name: string }) {
   }, [opened]);
 
   function show(section: string, type: Order): void {
-    edit({ section });
+    change(marked, { section });
     setShown({ section, type });
   }
   function open(id: string, from: HTMLElement | null): void {
@@ -121,7 +123,7 @@ export function Forum({ name }: { name: string }) {
             <ComposeForm
               sections={known}
               section={section || known[0]?.id || ""}
-              onSection={section => edit({ section })}
+              onSection={section => change(marked, { section })}
               onPublished={id => {
                 setWriting(false);
                 void renew();

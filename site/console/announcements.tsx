@@ -1,13 +1,11 @@
 import { ask } from "../controls/ask";
-import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
 import { Deed } from "./console-pieces";
 
 /** What everybody is told when they come to the site. */
 export function Announcements() {
-  const { fields, changed, edit, drop } = useEdits(empty, "edits of announcement");
-  useUnsaved(Object.keys(changed).length > 0);
+  const { fields, edit, drop } = useEdits(empty, "edits of announcement");
 
   /** Nobody can take it back, so it isn't sent without a title. */
   async function publishAnnouncement(): Promise<string> {

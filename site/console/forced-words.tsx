@@ -1,5 +1,4 @@
 import { ask } from "../controls/ask";
-import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
 import { useCard } from "./admin-data";
@@ -11,7 +10,6 @@ export function ForcedWords() {
   const { value: stored, change } = useCard("forced words", loadForcedWords);
   const { fields, changed, before, edit, drop } = useEdits({ text: stored ?? "" }, "edits of forced words");
   const isEdited = changed.text !== undefined;
-  useUnsaved(isEdited);
 
   async function saveForcedViolationWords(): Promise<string | undefined> {
     if (!(await ask("确认保存强制违规提示词？玩家输入包含任一词条将被直接拦截。", "保存"))) return undefined;

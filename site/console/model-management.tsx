@@ -2,7 +2,6 @@ import type { FoundModel, KeptModel } from "../../contract/administration";
 import { ask } from "../controls/ask";
 import { secretField } from "../controls/secret-field";
 import { change, type Store, usePart } from "../controls/store";
-import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
 import type { Loaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -83,7 +82,6 @@ function ModelRow({ model, show }: RowParts) {
   const stored = { price: String(model.price), is_recommend: model.is_recommend };
   const { fields, changed, edit, drop } = useEdits(stored, `edits of model ${model.id}`);
   const isChanged = Object.keys(changed).length > 0;
-  useUnsaved(isChanged);
   const { type, unit } = units[unitOf(model)];
   const isOn = isEnabled(model);
 

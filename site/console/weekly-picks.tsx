@@ -3,7 +3,6 @@ import { MOST_PICKS, type PickedWorld, type WeeklyRecord } from "../../contract/
 import type { WorldSummary } from "../../contract/online";
 import { ask } from "../controls/ask";
 import { change, usePart } from "../controls/store";
-import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
 import { RequestFailure, siteApi } from "../requests/site-api";
 import { isVideoUrl } from "../requests/uploads";
@@ -30,7 +29,6 @@ export function WeeklyPicks() {
   const isOfWeek = before.week === week;
   const { apps, note } = isOfWeek ? fields : record;
   const isChanged = isOfWeek && Object.keys(changed).length > 0;
-  useUnsaved(isChanged);
   // What is chosen while another week is on its way would be lost.
   const isReady = !!card.value && (card.value.wanted === wanted || !!card.failure);
   const isFull = apps.length >= MOST_PICKS;

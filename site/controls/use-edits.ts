@@ -18,7 +18,7 @@ export interface Edits<Fields> {
  * answer takes away what was written. What nobody has touched follows it, and so does what was typed back to how it was.
  */
 export function useEdits<Fields extends object>(record: Fields, keptAs?: string): Edits<Fields> {
-  const store = useKept(keptAs, createEdits<Fields>);
+  const store = useKept(keptAs, createEdits<Fields>, ({ state }) => !isEmpty(differing(state.written, state.before)));
   const state = usePart(store, state => state);
   const changed = changesOf(state, record);
   return {

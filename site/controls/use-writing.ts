@@ -24,7 +24,11 @@ export function useWriting<Fields extends Record<string, unknown>>(
   send: (fields: Fields) => Promise<unknown>,
   keptAs?: string,
 ): Writing<Fields> {
-  const store = useKept<Store<Fields>>(keptAs, () => ({ state: empty, listeners: new Set() }));
+  const store = useKept<Store<Fields>>(
+    keptAs,
+    () => ({ state: empty, listeners: new Set() }),
+    ({ state }) => !isSameTree(state, empty),
+  );
   const [way] = useState<Store<{ sent: Fields[] }>>(() => ({ state: { sent: [] }, listeners: new Set() }));
   const word = useComposedWord();
   const sending = useAction(async () => {

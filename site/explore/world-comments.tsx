@@ -5,9 +5,10 @@ import { exactTime } from "../../kit/dates";
 import { ask } from "../controls/ask";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
+import { useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
-import { useEdits } from "../controls/use-edits";
 import { useWriting } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
 
@@ -136,7 +137,11 @@ const ratings = [2, 4, 6, 8, 10];
 
 function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unknown> }) {
   // It stays ticked as long as the words wait, or they would go out under the reader's name.
-  const { fields: as, edit } = useEdits({ is_anonymous: false }, `comment as ${world}`);
+  const author = useKept<Store<{ is_anonymous: boolean }>>(`comment as ${world}`, () => ({
+    state: { is_anonymous: false },
+    listeners: new Set(),
+  }));
+  const as = usePart(author, state => state);
   const { fields, write, sending } = useWriting(
     { content: "", rating: 0 },
     async fields => {
@@ -144,7 +149,7 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
         await siteApi.post("/apps/comments", { app_id: world, ...fields, ...as });
       } catch (error) {
         // What comes back was meant to bear no name, whatever has been chosen since.
-        if (as.is_anonymous) edit(as);
+        if (as.is_anonymous) change(author, as);
         throw error;
       }
       await onSent();
@@ -177,7 +182,7 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
           <input
             type="checkbox"
             checked={as.is_anonymous}
-            onChange={({ target }) => edit({ is_anonymous: target.checked })}
+            onChange={({ target }) => change(author, { is_anonymous: target.checked })}
           />
           匿名
         </label>

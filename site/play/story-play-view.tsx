@@ -5,7 +5,6 @@ import { useByokSelection } from "../controls/byok";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { useFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
-import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
 import { PrivatePreviewBanner } from "../conversation/chat-widgets";
 import { beginAnew, openConversation, searchConversations } from "../conversation/conversations";
@@ -66,7 +65,6 @@ export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) 
   const [hasTools, setTools] = useState(true);
   /** The reader's own sheet while it is being written. */
   const style = useEdits({ css: reader.value.css }, `style ${play.place.id}`);
-  useUnsaved("css" in style.changed);
   const { background, customBubbles, messageActions, opacity, streaming } = reader.value;
   const ownModels = useByokSelection();
   useKeyboardViewport();
