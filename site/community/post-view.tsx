@@ -8,7 +8,6 @@ import { Failure, Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
 import { Time } from "../controls/time";
-import { useUnsaved } from "../controls/unsaved";
 import { useAction } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
@@ -174,7 +173,6 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
     { title: post.title, content: post.content, revision: post.revision },
     `edit ${post.id}`,
   );
-  useUnsaved(Object.keys(changed).length > 0);
   /** The post has changed elsewhere. The author knows it, and sees the newer text below. */
   const [isTold, setTold] = useState(false);
   const saving = useAction(async () => {
@@ -192,6 +190,14 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
     opened.change(value => ({ ...value, post: { ...value.post, ...fields, revision: revision + 1 } }));
     onDone("已保存修改");
   });
+
+  async function cancel(): Promise<void> {
+    const isChanged = Object.keys(changed).length > 0;
+    if (isChanged && !(await ask("对这篇帖子的修改还没有保存。", "舍弃修改"))) return;
+    drop(fields);
+    onDone("");
+  }
+
   return (
     <>
       <form
@@ -204,15 +210,7 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
         <PostFields fields={fields} isResting={saving.isBusy} onChange={edit} />
         <Notice of={saving} />
         <div className="ui-actions">
-          <button
-            type="button"
-            className="wr-btn"
-            disabled={saving.isBusy}
-            onClick={() => {
-              drop(fields);
-              onDone("");
-            }}
-          >
+          <button type="button" className="wr-btn" disabled={saving.isBusy} onClick={() => void cancel()}>
             取消
           </button>
           <button type="submit" className="wr-btn primary" disabled={saving.isBusy}>

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
 import { ActionButton } from "../controls/action-button";
+import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { Dialog } from "../controls/dialog";
 import { change, usePart } from "../controls/store";
@@ -206,6 +207,12 @@ function StylePage({ play, reader, style, onClose }: SettingsParts) {
     }
   }
 
+  async function clear(): Promise<void> {
+    if (css.trim() && !(await ask("清除为这部作品写的个人 CSS？", "清除"))) return;
+    reader.change({ css: "" });
+    style.drop({ css });
+  }
+
   return (
     <>
       <h3>自定义配置（个人 CSS，仅本作品、仅本设备生效）</h3>
@@ -222,14 +229,7 @@ function StylePage({ play, reader, style, onClose }: SettingsParts) {
         <button type="button" className="wr-btn primary" onClick={() => void save()}>
           保存并应用
         </button>
-        <button
-          type="button"
-          className="wr-btn text"
-          onClick={() => {
-            reader.change({ css: "" });
-            style.drop({ css });
-          }}
-        >
+        <button type="button" className="wr-btn text" onClick={() => void clear()}>
           清除
         </button>
       </div>
@@ -276,7 +276,7 @@ function PagePage({ play, reader, hasTools, onTools }: SettingsParts) {
           ))}
         </div>
       </section>
-      {!play.place.isPreview && <CommandSettings reader={reader} />}
+      {!play.place.isPreview && <CommandSettings reader={reader} book={play.place.id} />}
     </>
   );
 }

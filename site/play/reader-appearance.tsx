@@ -1,7 +1,9 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { ReaderCommand } from "../../contract/reader-settings";
+import { ask } from "../controls/ask";
 import { Tick } from "../controls/tick";
+import { useEdits } from "../controls/use-edits";
 import type { ReaderPreferences } from "./reader-settings";
 import "./reader-appearance.css";
 
@@ -44,7 +46,7 @@ export function VisualSettings({ reader }: Props) {
 type Editor = { state: "idle" } | { state: "editing"; command?: ReaderCommand } | { state: "removing"; id: string };
 
 /** The reader's own commands for this book. */
-export function CommandSettings({ reader: { value, change } }: Props) {
+export function CommandSettings({ reader: { value, change }, book }: Props & { book: string }) {
   const [editor, setEditor] = useState<Editor>({ state: "idle" });
   const newButton = useRef<HTMLButtonElement>(null);
 
@@ -112,6 +114,7 @@ export function CommandSettings({ reader: { value, change } }: Props) {
       {editor.state === "editing" ? (
         <CommandForm
           key={editor.command?.id}
+          keptAs={`command ${book} ${editor.command?.id ?? ""}`}
           command={editor.command}
           others={value.commands.filter(({ id }) => id !== editor.command?.id)}
           onSave={save}
@@ -129,24 +132,36 @@ export function CommandSettings({ reader: { value, change } }: Props) {
 interface FormProps {
   /** Absent for a new one. */
   command?: ReaderCommand;
+  /** What is written waits under this name while the settings are closed. */
+  keptAs: string;
   others: ReaderCommand[];
   onSave(command: ReaderCommand): void;
   onCancel(): void;
 }
 
-function CommandForm({ command, others, onSave, onCancel }: FormProps) {
+function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
+  const { fields, changed, edit, drop } = useEdits({ name: command?.name ?? "", text: command?.text ?? "" }, keptAs);
   const [failure, setFailure] = useState("");
   const nameField = useRef<HTMLInputElement>(null);
   useEffect(() => nameField.current?.focus(), []);
 
   function submit(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();
-    const entries = new FormData(event.currentTarget);
-    const name = String(entries.get("name")).trim();
-    const text = String(entries.get("text")).trim();
+    const name = fields.name.trim();
+    const text = fields.text.trim();
     if (!name || !text) setFailure("请填写指令名称和内容。");
     else if (others.some(other => other.name === name)) setFailure("这部作品已有同名指令。");
-    else onSave({ id: command?.id ?? crypto.randomUUID(), name, text });
+    else {
+      drop(fields);
+      onSave({ id: command?.id ?? crypto.randomUUID(), name, text });
+    }
+  }
+
+  async function cancel(): Promise<void> {
+    const isChanged = Object.keys(changed).length > 0;
+    if (isChanged && !(await ask("这条指令还没有保存。", "舍弃修改"))) return;
+    drop(fields);
+    onCancel();
   }
 
   return (
@@ -157,23 +172,30 @@ function CommandForm({ command, others, onSave, onCancel }: FormProps) {
         // The dialog around the form stays open.
         event.preventDefault();
         event.stopPropagation();
-        onCancel();
+        void cancel();
       }}
     >
       <label className="ui-field">
         指令名称
-        <input ref={nameField} name="name" maxLength={40} required defaultValue={command?.name} translate="no" />
+        <input
+          ref={nameField}
+          maxLength={40}
+          required
+          value={fields.name}
+          translate="no"
+          onChange={({ target }) => edit({ name: target.value })}
+        />
       </label>
       <label className="ui-field">
         指令内容
         <textarea
-          name="text"
           className="l-writing"
           rows={3}
           maxLength={5000}
           required
-          defaultValue={command?.text}
+          value={fields.text}
           translate="no"
+          onChange={({ target }) => edit({ text: target.value })}
         />
       </label>
       {failure && <p role="alert">{failure}</p>}
@@ -181,7 +203,7 @@ function CommandForm({ command, others, onSave, onCancel }: FormProps) {
         <button type="submit" className="wr-btn primary">
           保存指令
         </button>
-        <button type="button" className="wr-btn text" onClick={onCancel}>
+        <button type="button" className="wr-btn text" onClick={() => void cancel()}>
           取消编辑
         </button>
       </div>
