@@ -80,6 +80,7 @@ test("nothing that is being written is lost to a reload, another card or another
   expect(await page.getByText("稍后再试。").count()).toBe(0);
 
   await card(page, "bench").getByRole("button", { name: "重新加载" }).click();
+  await page.getByRole("button", { name: "舍弃修改" }).click();
   await expect.poll(() => title.inputValue()).toBe("择一扇门，进入另一个世界");
 });
 

@@ -2,6 +2,7 @@ import { type ChangeEvent, useState } from "react";
 import type { ApiConfiguration, ModelHealth, ModelList } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
+import { ask } from "../controls/ask";
 import { describeByok, readByokConfigs, setByokEnabled, useByokChoice } from "../controls/byok";
 import { Outcome } from "../controls/outcome";
 import { secretField } from "../controls/secret-field";
@@ -16,7 +17,8 @@ import type { TabParts } from "./tab-parts";
 export function OwnModelsTab({ user }: TabParts) {
   const { on, chosen } = useByokChoice();
   const configurations = useLoaded(readByokConfigs, user.id);
-  const remove = useAction(async (id: string) => {
+  const remove = useAction(async ({ id, name, model }: ApiConfiguration) => {
+    if (!(await ask(`删除「${name || model}」？它的 API Key 也会删除。`, "删除"))) return;
     await siteApi.del(`/user/byok?id=${encodeURIComponent(id)}`);
     configurations.change(all => ({ ...all, items: all.items.filter(one => one.id !== id) }));
     await configurations.reload();
@@ -45,7 +47,7 @@ export function OwnModelsTab({ user }: TabParts) {
                     key={one.id}
                     config={one}
                     isResting={remove.isBusy}
-                    onRemove={() => void remove.run(one.id)}
+                    onRemove={() => void remove.run(one)}
                   />
                 ))}
               </>

@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, use, useRef } from "react";
 import type { KeptLook } from "../../contract/administration";
 import type { SiteContact, ThemeColours } from "../../contract/online";
+import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { change, usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
@@ -50,6 +51,8 @@ export function UiWorkbench() {
 
   /** Only this takes away what hasn't been saved. */
   async function loadAnew(): Promise<void> {
+    const isEdited = Object.keys(edits).length > 0;
+    if (isEdited && !(await ask("对外观的修改还没有保存。", "舍弃修改"))) return;
     const newest = await loadLook();
     if (stored) show(() => newest);
     else await reload();

@@ -2,12 +2,13 @@ import { useEffect, useState } from "react";
 import type { SiteContact, SiteLook } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
+import { OfReader, useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
 import { openSupport, SUPPORT_OPEN, type SupportRequest, type SupportTab } from "../controls/support";
 import { Translated } from "../controls/translated";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
-import { useSession } from "../requests/session";
 import { WorldIcon } from "../worlds/world-icon";
 import type { SupportMemory } from "./support-panel";
 
@@ -18,7 +19,6 @@ interface MascotParts {
 
 /** The help of the site. It opens for whoever calls `openSupport`. */
 export function SupportMascot(parts: MascotParts) {
-  const { user } = useSession();
   const [isOpen, setOpen] = useState(false);
   const [tab, setTab] = useState<SupportTab>("feedback");
   useEffect(() => {
@@ -30,7 +30,11 @@ export function SupportMascot(parts: MascotParts) {
     addEventListener(SUPPORT_OPEN, open);
     return () => removeEventListener(SUPPORT_OPEN, open);
   }, []);
-  return <Support key={user?.id} {...parts} isOpen={isOpen} tab={tab} setTab={setTab} onClose={() => setOpen(false)} />;
+  return (
+    <OfReader>
+      <Support {...parts} isOpen={isOpen} tab={tab} setTab={setTab} onClose={() => setOpen(false)} />
+    </OfReader>
+  );
 }
 
 interface SupportParts extends MascotParts {
@@ -42,7 +46,12 @@ interface SupportParts extends MascotParts {
 
 function Support({ ui: { mascot }, contact, isOpen, ...parts }: SupportParts) {
   const { t } = useLanguage();
-  const [memory, setMemory] = useState<SupportMemory>({ category: "投诉", content: "", contact: "", page: 1 });
+  const store = useKept<Store<SupportMemory>>(
+    "support",
+    () => ({ state: { category: "投诉", content: "", contact: "", page: 1 }, listeners: new Set() }),
+    ({ state }) => state.content !== "",
+  );
+  const memory = usePart(store, state => state);
   const panel = useLoaded(() => import("./support-panel"), isOpen ? "panel" : null, { isReadOnce: true });
   if (!isOpen) return null;
   const picture = mascot?.type === "image" && mascot.url;
@@ -58,12 +67,7 @@ function Support({ ui: { mascot }, contact, isOpen, ...parts }: SupportParts) {
         <div className="dlg-body">
           <Arriving of={{ ...panel, reload: beginAnew }}>
             {({ SupportPanel }) => (
-              <SupportPanel
-                {...parts}
-                channels={contact}
-                memory={memory}
-                onMemory={fields => setMemory(memory => ({ ...memory, ...fields }))}
-              />
+              <SupportPanel {...parts} channels={contact} memory={memory} onMemory={fields => change(store, fields)} />
             )}
           </Arriving>
         </div>

@@ -1,36 +1,70 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from "vitest";
-import type { OpenedNovel } from "../../contract/novel";
+import { afterEach, expect, test, vi } from "vitest";
+import type { OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { open } from "./novel-editor";
 import { type EditsKeeper, keepEdits } from "./unsaved-edits";
 
 vi.mock("./unsaved-edits");
+// This browser types nothing.
+Object.assign(document, { execCommand: () => false });
+afterEach(() => document.body.replaceChildren());
 
-test("what wasn't saved when a window ended stays kept while it is shown again", async () => {
-  const chapter = { id: "1", title: "一", text: "潮。", turnIds: ["a"], illustrations: [], imageCount: 0 };
+const chapterOf = (id: string, text: string): OpenedChapter => ({
+  id,
+  title: id,
+  text,
+  turnIds: [id],
+  illustrations: [],
+  imageCount: 0,
+});
+
+/** Opens a novel of two chapters, of which an earlier window has left these texts and rewritten ones. */
+async function openLeft(text: string, revisions: [id: string, text: string][] = []) {
+  const chapters = [chapterOf("1", "潮。"), chapterOf("2", "岸。")];
   const novel: OpenedNovel = {
     saveId: "harbour",
     bookId: "tides",
     source: "",
     title: "海",
     revision: 1,
-    chapters: [chapter],
+    chapters,
     excluded: [],
     model: false,
   };
   const keep = vi.fn<EditsKeeper["keep"]>();
   vi.mocked(keepEdits).mockResolvedValue({
     left: {
-      novel: { ...novel, chapters: [{ ...chapter, text: "潮水。" }] },
-      told: new Map([["1", "潮。"]]),
-      revisions: new Map(),
+      novel: { ...novel, chapters: [chapterOf("1", text), chapterOf("2", "岸。")] },
+      told: new Map(chapters.map(({ id, text }) => [id, text])),
+      revisions: new Map(revisions),
     },
     keep,
     end() {},
     leave() {},
   });
   open(async () => novel);
-  await vi.waitFor(() => expect(document.querySelector<HTMLTextAreaElement>("[name=text]")?.value).toBe("潮水。"));
+  const shown = () => document.querySelector<HTMLTextAreaElement>("[name=text]")?.value;
+  await vi.waitFor(() => expect(shown()).toBe(text));
+  return { keep, texts: () => keep.mock.lastCall?.[0]?.novel.chapters.map(one => one.text) };
+}
+
+test("what wasn't saved when a window ended stays kept while it is shown again", async () => {
+  const { keep } = await openLeft("潮水。");
   expect(keep).toHaveBeenCalled();
   expect(keep).not.toHaveBeenCalledWith(null);
+});
+
+test("rewritten texts take the place of several chapters only when their writer says so", async () => {
+  const press = (act: string) => document.querySelector<HTMLElement>(`[data-act=${act}]`)?.click();
+  const { texts } = await openLeft("潮水。", [
+    ["1", "潮起。"],
+    ["2", "岸远。"],
+  ]);
+  press("take-all");
+  press("stay");
+  await vi.waitFor(() => expect(document.querySelector(".novel-question")).toBeNull());
+  expect(texts()).toEqual(["潮水。", "岸。"]);
+  press("take-all");
+  press("go");
+  await vi.waitFor(() => expect(texts()).toEqual(["潮起。", "岸远。"]));
 });

@@ -1,7 +1,7 @@
-import type { NovelRequest, OpenedNovel } from "../../contract/novel";
+import type { NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { element, html } from "../../kit/markup";
 import { onSaveKey } from "../../kit/save-key";
-import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
+import { drop, isTyped, polish, polishAll, stopPolishing, take } from "./novel-revisions";
 import {
   changeText,
   clearEditor,
@@ -25,7 +25,7 @@ export function open(request: NovelRequest, onClose?: () => void): void {
     return;
   }
   const dialog = element<HTMLDialogElement>(frame);
-  const close = () => askToClose(dialog);
+  const close = () => void askToClose(dialog);
   dialog.querySelector("[data-act=close]")?.addEventListener("click", close);
   dialog.addEventListener("cancel", event => {
     event.preventDefault();
@@ -61,28 +61,39 @@ export function open(request: NovelRequest, onClose?: () => void): void {
   void load();
 }
 
-function askToClose(dialog: HTMLDialogElement): void {
-  if (!dialog.hasAttribute("data-unsaved")) {
-    dialog.close();
-    return;
-  }
-  if (document.querySelector(".novel-question[open]")) return;
+async function askToClose(dialog: HTMLDialogElement): Promise<void> {
+  const isUnsaved = dialog.hasAttribute("data-unsaved");
+  if (!isUnsaved || (await ask("关闭前舍弃尚未保存的小说修改？", "舍弃修改"))) dialog.close();
+}
+
+/** Only what has been typed into the open chapter can be brought back with the keyboard. */
+async function askToTake(editor: NovelEditor, chapters: OpenedChapter[]): Promise<void> {
+  const { revisions, chapter } = editor;
+  const taken = chapters.filter(({ id }) => revisions.has(id));
+  const canUndo = taken.every(one => one === chapter && isTyped(revisions.get(one.id)));
+  if (canUndo || (await ask(`用修订稿替换 ${taken.length} 章现在的文字？替换后无法撤销。`, "替换")))
+    take(editor, taken);
+}
+
+async function ask(words: string, answer: string): Promise<boolean> {
+  if (document.querySelector(".novel-question[open]")) return false;
   const question = element<HTMLDialogElement>(html`
     <dialog class="novel-question" role="alertdialog" aria-labelledby="novel-question">
-      <h2 id="novel-question">关闭前舍弃尚未保存的小说修改？</h2>
+      <h2 id="novel-question">${words}</h2>
       <footer>
         <button type="button" class="wr-btn" data-act="stay">继续编辑</button>
-        <button type="button" class="wr-btn danger" data-act="discard">舍弃修改</button>
+        <button type="button" class="wr-btn danger" data-act="go">${answer}</button>
       </footer>
     </dialog>`);
-  question.addEventListener("close", () => question.remove());
   question.addEventListener("click", event => {
     const act = (event.target as Element).closest<HTMLElement>("[data-act]")?.dataset.act;
-    if (act) question.close();
-    if (act === "discard") dialog.close();
+    if (act) question.close(act);
   });
   document.body.append(question);
   question.showModal();
+  await new Promise(closed => question.addEventListener("close", closed));
+  question.remove();
+  return question.returnValue === "go";
 }
 
 /** Puts a loaded novel into the dialog. Gives what ends everything that still runs. */
@@ -113,8 +124,8 @@ const acts = new Map<string | undefined, (editor: NovelEditor) => unknown>([
   ["polish-all", polishAll],
   ["stop", stopPolishing],
   ["read", toggleReading],
-  ["take", editor => take(editor, [editor.chapter])],
-  ["take-all", editor => take(editor, editor.novel.chapters)],
+  ["take", editor => askToTake(editor, [editor.chapter])],
+  ["take-all", editor => askToTake(editor, editor.novel.chapters)],
   ["drop", drop],
   ["save", editor => write(editor, "save")],
   ["export", editor => write(editor, "export")],

@@ -73,6 +73,9 @@ export function stopPolishing(editor: NovelEditor): void {
   tell(editor, "正在停止整理…");
 }
 
+/** Typed in rather than set, a text can be undone by its writer. */
+export const isTyped = (text = ""): boolean => text.length <= LONGEST_TYPED;
+
 /** Puts rewritten texts in the place of the writer's own. */
 export function take(editor: NovelEditor, taken: OpenedChapter[]): void {
   for (const chapter of taken) {
@@ -84,8 +87,7 @@ export function take(editor: NovelEditor, taken: OpenedChapter[]): void {
   const { parts, chapter } = editor;
   const { textField } = parts;
   const { scrollTop } = parts.room;
-  // Typed in rather than set, so that the writer can undo it.
-  if (textField.value !== chapter.text && chapter.text.length <= LONGEST_TYPED) {
+  if (textField.value !== chapter.text && isTyped(chapter.text)) {
     textField.focus({ preventScroll: true });
     textField.select();
     document.execCommand("insertText", false, chapter.text);
