@@ -79,7 +79,7 @@ export async function saveEdit(play: Play): Promise<void> {
 
 /** What a person has written gives way to a model's words only when they say so. */
 export const askToReplace = (answer: string): Promise<boolean> =>
-  ask("重新生成这条回复？现在的文字会被替换，无法找回。要保留它，请先使用分支。", answer);
+  ask("重新生成这条回复？现在的文字会被替换，无法找回。要保留它，请先复制。", answer);
 
 /** What others have written in the message meanwhile stands beside the editor, and may then be replaced. */
 export function goOnEditing(play: Play, editing: Editing): void {
