@@ -285,6 +285,8 @@ inEachHome({ books, saves }, home => {
     // It hands over what was entered also without a script of its own.
     const form = page.frameLocator("iframe[title=对话前设置]");
     await form.locator("[name=name]").fill("林舟");
+    await press("跳过");
+    await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
     await pressInFrame(form.getByRole("button", { name: "登记" }));
     await until(async () => (await page.inputValue("#l-draft")) === "name：林舟\n有人在吗？");
     home.models.reply(widgetReply);

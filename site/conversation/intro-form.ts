@@ -107,11 +107,14 @@ export type FormMessage =
   | { type: "lxy-form"; data: Record<string, unknown> }
   /** The answer to `collect`. */
   | { type: "lxy-form-values"; data: Record<string, unknown> }
-  | { type: "lxy-form-height"; height: number };
+  | { type: "lxy-form-height"; height: number }
+  /** The reader has begun to fill it in. */
+  | { type: "lxy-form-written" };
 
 export function readFormMessage(message: unknown): FormMessage | null {
   if (!isRecord(message)) return null;
   const { type, data, height } = message;
+  if (type === "lxy-form-written") return { type };
   if ((type === "lxy-form" || type === "lxy-form-values") && isRecord(data)) return { type, data };
   return type === "lxy-form-height" && Number.isFinite(height) ? { type, height: Number(height) } : null;
 }

@@ -2,6 +2,7 @@ import { useEffect, useId, useRef, useState } from "react";
 import { textOf } from "../../contract/loose-values";
 import type { PlayConfig } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
+import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";
 import { OwnFrame } from "../texts/own-frame";
@@ -45,10 +46,12 @@ function AuthorForm({ play, config }: IntroParts) {
   const [height, setHeight] = useState(640);
   const answer = useRef((_values: Record<string, unknown>) => {});
   const hasCome = useRef(false);
+  const isWritten = useRef(false);
 
   function receive(data: unknown): void {
     const message = readFormMessage(data);
     hasCome.current ||= !!message;
+    isWritten.current ||= message?.type === "lxy-form-written";
     if (message?.type === "lxy-form-height") setHeight(message.height);
     if (message?.type === "lxy-form-values") answer.current(message.data);
     // A form can answer a press of its button twice: by its own script, and as forms do.
@@ -58,6 +61,10 @@ function AuthorForm({ play, config }: IntroParts) {
     putBeforeDraft(play, text);
     endIntro(play);
     focusDraft();
+  }
+
+  async function pass(): Promise<void> {
+    if (!isWritten.current || (await ask("跳过后，表单里填写的内容就没有了。", "跳过"))) skip(play);
   }
 
   useEffect(() => {
@@ -76,7 +83,7 @@ function AuthorForm({ play, config }: IntroParts) {
   return (
     <section className="l-brought" style={{ "--form-height": `${height + MEASURED_ABOVE}px` } as React.CSSProperties}>
       <OwnFrame html={html} title="对话前设置" frame={frame} onMessage={receive} />
-      <button type="button" className="wr-btn text" onClick={() => skip(play)}>
+      <button type="button" className="wr-btn text" onClick={() => void pass()}>
         跳过
       </button>
     </section>

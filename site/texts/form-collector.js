@@ -7,6 +7,9 @@
     if (source === top && data?.type === "lxy-form-collect") tell({ type: "lxy-form-values", data: collect() });
   });
 
+  // What was written goes with the form, which the page asks about first.
+  addEventListener("input", () => tell({ type: "lxy-form-written" }), { once: true });
+
   // Without a script of its own a form would hand its answers to nobody. By now the author's script has had its turn.
   addEventListener("submit", event => {
     if (event.defaultPrevented) return;
