@@ -3,9 +3,8 @@ import type { KeptLook } from "../../contract/administration";
 import type { SiteContact, ThemeColours } from "../../contract/online";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
-import { change, usePart } from "../controls/store";
+import { change, type Store, usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
-import { useUnsaved } from "../controls/unsaved";
 import { useAction } from "../controls/use-action";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import {
@@ -37,9 +36,8 @@ const useField = (): SetField => use(FieldContext);
 /** How the site looks and what it calls itself. Nothing reaches a reader before it is saved. */
 export function UiWorkbench() {
   const { value: stored, reload, change: show } = useCard("look", loadLook);
-  const state = useCardState<{ edits: Edits }>("look", { edits: {} });
+  const state = useCardState<{ edits: Edits }>("look", { edits: {} }, isEdited);
   const edits = usePart(state, ({ edits }) => edits);
-  useUnsaved(Object.keys(edits).length > 0);
 
   const set: SetField = (path, value) => {
     if (!stored) return;
@@ -51,8 +49,7 @@ export function UiWorkbench() {
 
   /** Only this takes away what hasn't been saved. */
   async function loadAnew(): Promise<void> {
-    const isEdited = Object.keys(edits).length > 0;
-    if (isEdited && !(await ask("对外观的修改还没有保存。", "舍弃修改"))) return;
+    if (isEdited(state) && !(await ask("对外观的修改还没有保存。", "舍弃修改"))) return;
     const newest = await loadLook();
     if (stored) show(() => newest);
     else await reload();
@@ -96,6 +93,8 @@ export function UiWorkbench() {
     </section>
   );
 }
+
+const isEdited = ({ state }: Store<{ edits: Edits }>): boolean => Object.keys(state.edits).length > 0;
 
 const loadLook = async (): Promise<Workbench> => workbenchOf(await siteApi.get<KeptLook>("/admin/ui"));
 

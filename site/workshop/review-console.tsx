@@ -4,7 +4,6 @@ import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldRevi
 import { Outcome } from "../controls/outcome";
 import { useKept } from "../controls/reader";
 import { change, type Store, usePart } from "../controls/store";
-import { useUnsaved } from "../controls/unsaved";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -46,7 +45,7 @@ function Reviews() {
   const [tab, setTab] = useState<Tab>("ip");
   const [chosen, choose] = useState("");
   // By work: its author may hand in another edition while somebody writes about this one.
-  const written = useKept("reviews", createNotes);
+  const written = useKept("reviews", createNotes, ({ state }) => [...state.notes.values()].some(note => note !== ""));
   const notes = usePart(written, state => state.notes);
   const queue = useLoaded(async () => {
     const { items } = await siteApi.get<{ items: Review[] }>(paths[tab]);
@@ -57,7 +56,6 @@ function Reviews() {
   const note = (review && notes.get(workOf(review))) ?? "";
   const write = (about: Review, text: string) =>
     change(written, { notes: new Map(written.state.notes).set(workOf(about), text) });
-  useUnsaved(note !== "");
   const decide = useAction(async (action: ReviewAction) => {
     if (!review) return;
     try {
