@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { watchDialogs } from "./open-dialogs";
 import type { Desktop, FileQuestion } from "./platform/types";
 
@@ -15,27 +15,20 @@ function openDesk() {
 
 const question: FileQuestion = { kind: "save", name: "备份.ltbackup" };
 
-test("a dialog that is slow to appear opens once, however often it is asked for", async () => {
+test("a dialog belongs to who has asked for it last", async () => {
   const { desktop, dialogs, mayClose } = openDesk();
-  const first = desktop.askForPath(question);
-  expect(await desktop.askForPath({ ...question })).toBeNull();
-  dialogs[0]?.choose("/备份.ltbackup");
-  expect(await first).toBe("/备份.ltbackup");
-  expect(await mayClose()).toBe(true);
-  void desktop.askForPath(question);
-  expect(dialogs).toHaveLength(2);
+  const earlier = desktop.askForPath(question);
+  const last = desktop.askForPath({ ...question });
+  expect([await earlier, dialogs.map(dialog => dialog.isGone())]).toEqual([null, [true, false]]);
+  dialogs[1]?.choose("/备份.ltbackup");
+  expect([await last, await mayClose()]).toEqual(["/备份.ltbackup", true]);
 });
 
-test("a dialog that is hidden behind a window comes again for who asks anew, and for who doesn't close the window", async () => {
+test("a dialog that is hidden behind a window comes again for who doesn't close the window", async () => {
   const { desktop, dialogs, mayClose } = openDesk();
   const forgotten = desktop.askForPath(question);
-  const now = performance.now();
-  const clock = vi.spyOn(performance, "now").mockReturnValue(now + 60_000);
-  const wanted = desktop.askForPath(question);
-  clock.mockRestore();
-  expect([await forgotten, dialogs.map(dialog => dialog.isGone())]).toEqual([null, [true, false]]);
   expect(await mayClose()).toBe(false);
-  await expect.poll(() => dialogs.map(dialog => dialog.isGone())).toEqual([true, true, false]);
-  dialogs[2]?.choose("/备份.ltbackup");
-  expect([await wanted, await mayClose()]).toEqual(["/备份.ltbackup", true]);
+  await expect.poll(() => dialogs.map(dialog => dialog.isGone())).toEqual([true, false]);
+  dialogs[1]?.choose("/备份.ltbackup");
+  expect([await forgotten, await mayClose()]).toEqual(["/备份.ltbackup", true]);
 });

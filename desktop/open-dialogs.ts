@@ -1,23 +1,12 @@
 import type { Desktop, Platform } from "./platform/types";
 
-/** Some of them take a second or two to appear, and are asked for again meanwhile. */
-const APPEARING_MS = 3000;
-
-interface OpenDialog {
-  question: string;
-  askedAt: number;
-  /** Takes it away. */
-  end: AbortController;
-  /** Whether it then opens anew, in front of all windows. */
-  comesBack: boolean;
-}
-
 /**
  * The system's dialogs stand beside the window that asked, and a click there can hide them behind it. Who asks again gets a
  * new one. Should the window close meanwhile, what is chosen would come to nothing, so the user is told first.
  */
 export function watchDialogs(desktop: Desktop, platform: Pick<Platform, "ask">) {
-  const open = new Set<OpenDialog>();
+  /** By question. Each takes its dialog away. */
+  const open = new Map<string, AbortController>();
 
   function watched<Question, Answer>(
     ask: (question: Question, signal: AbortSignal) => Promise<Answer>,
@@ -25,20 +14,20 @@ export function watchDialogs(desktop: Desktop, platform: Pick<Platform, "ask">) 
   ) {
     return async function choose(input: Question): Promise<Answer> {
       const question = JSON.stringify(input);
-      const earlier = [...open].find(dialog => dialog.question === question);
-      if (earlier && performance.now() - earlier.askedAt < APPEARING_MS) return cancelled;
       // What is chosen belongs where it was asked for last.
-      earlier?.end.abort();
-      const dialog = { question, askedAt: performance.now(), end: new AbortController(), comesBack: false };
-      open.add(dialog);
+      open.get(question)?.abort();
+      const dialog = new AbortController();
+      open.set(question, dialog);
+      const isLast = () => open.get(question) === dialog;
       try {
-        return await ask(input, dialog.end.signal);
+        return await ask(input, dialog.signal);
       } catch (problem) {
-        if (!dialog.end.signal.aborted) throw problem;
+        if (!dialog.signal.aborted) throw problem;
+        // Taken away without another in its place, it comes back in front of all windows.
+        return isLast() ? choose(input) : cancelled;
       } finally {
-        open.delete(dialog);
+        if (isLast()) open.delete(question);
       }
-      return dialog.comesBack ? choose(input) : cancelled;
     };
   }
 
@@ -58,10 +47,7 @@ export function watchDialogs(desktop: Desktop, platform: Pick<Platform, "ask">) 
         cancel: 0,
       });
       if (answer === 1) return true;
-      for (const dialog of open) {
-        dialog.comesBack = true;
-        dialog.end.abort();
-      }
+      for (const dialog of open.values()) dialog.abort();
       return false;
     },
   };
