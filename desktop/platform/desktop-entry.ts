@@ -1,28 +1,27 @@
-import { createHash } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { PlatformOptions } from "./types";
 
-type Introduced = Pick<PlatformOptions, "browser" | "extensionFolder" | "appName" | "icon">;
+/** Follows from the "key" in the extension's manifest; without one it would follow from the folder. */
+const EXTENSION_ID = "elaodlcgfplajmcbmjfkmadnmjdgdamp";
 
 /**
  * Gives the windows a name and a picture where they have none of their own (Wayland): the desktop looks them up among its
- * entries by what the browser calls a window. The entry isn't shown in menus, but starts the application where somebody pins it.
+ * entries by what the browser calls a window. There is one entry, which tells of the latest start and isn't shown in menus.
  */
-export function introduceWindows({ browser, extensionFolder, appName, icon }: Introduced, firstPage: string): void {
-  if (!process.env.WAYLAND_DISPLAY) return;
+export function introduceWindows({ browser, appName, icon = "", headless }: PlatformOptions, firstPage: string): void {
+  if (!process.env.WAYLAND_DISPLAY || headless) return;
   const maker = /edge[^/]*$/.test(browser) ? "msedge" : "chrome";
   // The first window is called by its address, all others by the extension that opens them.
   const first = `${maker}-_${new URL(firstPage).pathname.replaceAll("/", "_")}-Default`;
-  const others = `${maker}-${extensionId(extensionFolder)}-Default`;
-  const command = [process.execPath, process.argv[1] ?? ""].map(quoted).join(" ");
+  const others = `${maker}-${EXTENSION_ID}-Default`;
   const lines = [
     "[Desktop Entry]",
     "Type=Application",
     `Name=${appName}`,
-    `Exec=${command}`,
-    `Icon=${icon}`,
+    `Exec=${asValue(process.argv.slice(0, 2).map(quoted).join(" "))}`,
+    `Icon=${asValue(icon)}`,
     `StartupWMClass=${first}`,
     "NoDisplay=true",
   ];
@@ -35,10 +34,6 @@ export function introduceWindows({ browser, extensionFolder, appName, icon }: In
   }
 }
 
-/** Chromium's own rule for a folder. */
-function extensionId(folder: string): string {
-  const digits = createHash("sha256").update(folder).digest("hex").slice(0, 32);
-  return digits.replace(/./g, digit => "abcdefghijklmnop"[Number.parseInt(digit, 16)] ?? "");
-}
+const quoted = (path: string): string => `"${path.replace(/["$`\\]/g, "\\$&").replaceAll("%", "%%")}"`;
 
-const quoted = (path: string): string => `"${path.replace(/["$`]/g, "\\\\$&").replaceAll("%", "%%")}"`;
+const asValue = (text: string): string => text.replaceAll("\\", "\\\\").replaceAll("\n", "\\n");
