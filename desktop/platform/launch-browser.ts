@@ -120,9 +120,7 @@ function placeFirstWindow(profile: string, page: string, { width, height, left =
     const preferences = JSON.parse(readFileSync(file, "utf8"));
     const place = { left, top, right: left + width, bottom: top + height, maximized: false };
     preferences.browser.app_window_placement = { [`_${new URL(page).pathname}`]: place };
-    // A full disk takes half a file, and the browser would drop all of its settings with it.
-    writeFileSync(`${file}.new`, JSON.stringify(preferences));
-    renameSync(`${file}.new`, file);
+    writeWhole(file, preferences);
   } catch {
     // Then it is moved there once the browser has started.
   }
@@ -171,9 +169,16 @@ function startProblem(browser: string, headless?: boolean): string {
 }
 
 function writePreferences(profile: string): void {
-  if (existsSync(profile)) return;
+  const file = join(profile, "Preferences");
+  if (existsSync(file)) return;
   mkdirSync(profile, { recursive: true });
-  writeFileSync(join(profile, "Preferences"), JSON.stringify(PREFERENCES));
+  writeWhole(file, PREFERENCES);
+}
+
+/** A full disk takes half a file, and the browser would drop all of its settings with it. */
+function writeWhole(file: string, preferences: unknown): void {
+  writeFileSync(`${file}.new`, JSON.stringify(preferences));
+  renameSync(`${file}.new`, file);
 }
 
 function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions, proxyPort: number): string[] {
