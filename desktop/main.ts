@@ -50,7 +50,7 @@ async function run(): Promise<void> {
       dataFolder,
       version,
       platform,
-      desktop: systemDesktop(platform.pickFile),
+      desktop: systemDesktop(platform.pickFile, platform.windowName),
       credentials: openCredentials("studio.lanting.xiyu"),
     };
     // The application is read and opens its library while the browser starts.

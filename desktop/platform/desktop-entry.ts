@@ -6,16 +6,20 @@ import type { PlatformOptions } from "./types";
 /** Follows from the "key" in the extension's manifest; without one it would follow from the folder. */
 const EXTENSION_ID = "elaodlcgfplajmcbmjfkmadnmjdgdamp";
 
+/** What a Wayland desktop calls every window but the first, and what its entry is therefore named after. */
+export const windowName = ({ browser }: PlatformOptions): string => `${makerOf(browser)}-${EXTENSION_ID}-Default`;
+
+const makerOf = (browser: string) => (/edge[^/]*$/.test(browser) ? "msedge" : "chrome");
+
 /**
  * Gives the windows a name and a picture where they have none of their own (Wayland): the desktop looks them up among its
  * entries by what the browser calls a window. There is one entry, which tells of the latest start and isn't shown in menus.
  */
-export function introduceWindows({ browser, appName, icon = "", headless }: PlatformOptions, firstPage: string): void {
+export function introduceWindows(options: PlatformOptions, firstPage: string): void {
+  const { browser, appName, icon = "", headless } = options;
   if (!process.env.WAYLAND_DISPLAY || headless) return;
-  const maker = /edge[^/]*$/.test(browser) ? "msedge" : "chrome";
   // The first window is called by its address, all others by the extension that opens them.
-  const first = `${maker}-_${new URL(firstPage).pathname.replaceAll("/", "_")}-Default`;
-  const others = `${maker}-${EXTENSION_ID}-Default`;
+  const first = `${makerOf(browser)}-_${new URL(firstPage).pathname.replaceAll("/", "_")}-Default`;
   const lines = [
     "[Desktop Entry]",
     "Type=Application",
@@ -28,7 +32,7 @@ export function introduceWindows({ browser, appName, icon = "", headless }: Plat
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), "applications");
   try {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, `${others}.desktop`), `${lines.join("\n")}\n`);
+    writeFileSync(join(folder, `${windowName(options)}.desktop`), `${lines.join("\n")}\n`);
   } catch {
     // Then they are called as the browser calls them.
   }

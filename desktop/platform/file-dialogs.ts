@@ -10,13 +10,16 @@ const OPENING_TIME_MS = 3000;
 
 type FilePicker = Platform["pickFile"];
 
-/** The system's own dialogs and file manager. Values reach a tool as arguments or environment, never inside a script's text. */
-export function systemDesktop(pickFile?: FilePicker): Desktop {
+/**
+ * The system's own dialogs and file manager. Values reach a tool as arguments or environment, never inside a script's text.
+ * A dialog counts as a window of the program that has this name for the desktop.
+ */
+export function systemDesktop(pickFile?: FilePicker, windowName?: string): Desktop {
   const { choose, problem, ...fileManager } =
     process.platform === "win32" ? windowsDesktop : process.platform === "darwin" ? macDesktop : linuxDesktop;
 
   async function ask(question: DialogQuestion, signal?: AbortSignal): Promise<string[]> {
-    const paths = await choose(question, signal);
+    const paths = await choose({ ...question, windowName }, signal);
     if (paths) return paths;
     const isOpening = question.kind === "open" || question.kind === "several";
     if (!isOpening || !pickFile) throw new Error(problem);
@@ -32,7 +35,10 @@ export function systemDesktop(pickFile?: FilePicker): Desktop {
 }
 
 /** "several" opens more than one file. */
-type DialogQuestion = Omit<FileQuestion, "kind"> & { kind: FileQuestion["kind"] | "several" };
+type DialogQuestion = Omit<FileQuestion, "kind"> & {
+  kind: FileQuestion["kind"] | "several";
+  windowName?: string;
+};
 
 interface System extends Pick<Desktop, "openFolder" | "revealFile"> {
   /** The chosen paths, none when the dialog was cancelled; null when the system can't show one. */
@@ -96,7 +102,7 @@ const MAC_DIALOG = `function run([kind, withPrompt, defaultName, folder, ...ofTy
 const macDesktop: System = {
   async choose({ kind, title = "", name = "", folder = "", extensions = [] }, signal) {
     const args = ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, folder, ...extensions];
-    return pathsOf(await runTool("osascript", args, {}, signal));
+    return pathsOf(await runTool("osascript", args, { signal }));
   },
   problem: "系统的文件对话框无法打开。",
   openFolder: path => open("open", [path]),
@@ -115,7 +121,7 @@ const LINUX_TITLES = { open: "打开", several: "打开", save: "另存为", fol
 const linuxDesktop: System = {
   async choose(question, signal) {
     for (const { command, argumentsFor } of LINUX_DIALOGS) {
-      const answer = await runTool(command, argumentsFor(question), {}, signal);
+      const answer = await runTool(command, argumentsFor(question), { signal, argv0: question.windowName });
       // zenity ends with the code of a cancelled dialog when it has no display.
       if (/cannot open display/i.test(answer?.problem ?? "")) throw new Error("没有可用的显示器，文件对话框无法打开。");
       if (answer) return answer.code === 0 ? linesOf(answer.output) : [];

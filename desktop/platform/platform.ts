@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createChannels } from "./channels";
+import { windowName } from "./desktop-entry";
 import { receiveDownloads } from "./downloads";
 import { pickFile } from "./file-picker";
 import { type Browser, launchBrowser, WEB_FOLDER } from "./launch-browser";
@@ -118,6 +119,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       return window ? pickFile(window.page, extensions) : null;
     },
     ask: boxes.ask,
+    windowName: process.env.WAYLAND_DISPLAY && windowName(options),
   };
 }
 

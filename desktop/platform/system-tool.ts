@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type SpawnOptions, spawn } from "node:child_process";
 
 export interface ToolAnswer {
   code: number | null;
@@ -10,8 +10,7 @@ export interface ToolAnswer {
 export function runTool(
   command: string,
   args: string[],
-  env: Record<string, string> = {},
-  signal?: AbortSignal,
+  { env, ...options }: Pick<SpawnOptions, "env" | "signal" | "argv0"> = {},
 ): Promise<ToolAnswer | null> {
   return new Promise((resolve, reject) => {
     const tool = spawn(command, args, {
@@ -19,7 +18,7 @@ export function runTool(
       // PowerShell ends only when its input does.
       stdio: ["ignore", "pipe", "pipe"],
       windowsHide: true,
-      signal,
+      ...options,
     });
     // A dialog that nobody waits for any more must not stay.
     const end = () => void tool.kill();

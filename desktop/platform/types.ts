@@ -31,6 +31,8 @@ export interface Platform {
   ask(box: MessageBox): Promise<number>;
   /** The browser's own dialog for opening a file; systemDesktop takes it for systems without one. */
   pickFile(extensions: string[]): Promise<string | null>;
+  /** What a Wayland desktop calls its windows. */
+  windowName?: string;
 }
 
 export interface PlatformOptions {

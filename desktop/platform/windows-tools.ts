@@ -34,5 +34,5 @@ export function runPowerShell(
   const encoded = Buffer.from(`${FUNCTIONS}\n${script}`, "utf16le").toString("base64");
   const args = ["-NoProfile", "-STA", "-EncodedCommand", encoded];
   const modules = { PSModulePath: join(POWERSHELL, "Modules") };
-  return runTool(join(POWERSHELL, "powershell.exe"), args, { ...env, ...modules }, signal);
+  return runTool(join(POWERSHELL, "powershell.exe"), args, { env: { ...env, ...modules }, signal });
 }
