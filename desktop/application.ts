@@ -83,6 +83,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const storedMedia = serveStoredMedia(library.text);
   const shared = { ...parts, desktop, library, storedMedia, catalog, places, recovery: createRecovery(places) };
   let setWindow = (_window: AppWindow) => {};
+  /** Once it is in sight: shown after a question it would hide that. */
   const mainWindow = new Promise<AppWindow>(done => {
     setWindow = done;
   });
@@ -90,7 +91,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     const window = await mainWindow;
     const closed = new AbortController();
     window.once("closed", () => closed.abort());
-    const answer = await platform.ask({ ...box, signal: closed.signal });
+    const answer = window.isClosed ? 0 : await platform.ask({ ...box, signal: closed.signal });
     // Nobody has answered, and the next start asks again.
     return window.isClosed ? 0 : answer;
   };
@@ -107,7 +108,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   let shown: Promise<void> | undefined;
   /** A large library takes a while, and the page can say so only when it is seen. */
   const appear = async () => {
-    await (shown ??= window.show());
+    await (shown ??= window.show().then(() => setWindow(window)));
     await updated;
   };
   platform.schemes.handle("ltxy://app", serveApplication(appRoot, dataFolder, storedMedia));
@@ -116,7 +117,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const incoming = deliverBooks(main, tell);
 
   const window = await main.open();
-  setWindow(window);
+  window.once("closed", () => setWindow(window));
   window.once("closed", watchDays({ ...shared, tell }, main.isQuiet, opened.lookThrough));
   const end = async () => {
     // A backup that is being written is finished first.
