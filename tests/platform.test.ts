@@ -335,6 +335,9 @@ test("a message box gives the button, and Escape or closing stand for cancel", a
     const box = boxes()[0] as OpenWindow;
     const fits = "document.querySelector('main').offsetHeight === innerHeight";
     await until(async () => (await box.page.evaluate(fits)) === true);
+    // A desktop may give it back the size from before.
+    await box.placement.set({ height: 120 });
+    await until(async () => (await box.page.evaluate(fits)) === true);
     await act(box);
     expect(await answer).toBe(expected);
   }

@@ -36,7 +36,10 @@ export interface OpenWindow extends AppWindow {
   centre: Promise<Bounds>;
   isMainFrame(frameId: string): boolean;
   takeDownload: WindowOptions["takeDownload"];
-  /** The first time at this place, in the middle of the screen when absent. */
+  /**
+   * The first time at this place, in the middle of the screen when absent. It never gets smaller than a place that was
+   * given, not even by a desktop that still sees the size from before (Wayland).
+   */
   show(place?: Bounds): Promise<void>;
   setMuted(muted: boolean): Promise<void>;
 }
@@ -62,6 +65,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
   /** The host or the user has agreed to another document. */
   let isLeaving = false;
   let wasShown = false;
+  let least: Bounds = { width: options.minWidth, height: options.minHeight };
   /** Asked now, because a page that is being drawn takes its time to answer. */
   const centre = Promise.resolve(isSettled)
     .then(() => middleOfScreen(page, options))
@@ -117,6 +121,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     load: url => leaveFor(() => navigation.load(url)),
     async show(place) {
       if ((await placement.read()).windowState === "minimized") await placement.set({ windowState: "normal" });
+      if (place) least = place;
       if (!wasShown) await placement.settle(place ?? (await centre));
       wasShown = true;
       await page.send("Page.bringToFront");
@@ -172,7 +177,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
       "#fullscreen": active => emit("fullscreen", active === true),
       "#fullscreenKey": async key => window.setFullscreen(key === "F11" && !(await window.isFullscreen())),
       "#focused": () => emit("focused"),
-      "#resized": () => keepMinimum(page, placement, options),
+      "#resized": () => keepMinimum(page, placement, least),
       "#microphone": kinds => microphone.answer(kinds, new URL(schemes.toPage(window.url, options.partition)).origin),
     },
   };
@@ -249,9 +254,9 @@ async function objectsToLeaving(page: Session): Promise<boolean> {
 }
 
 /** The browser enforces no smallest size, so the window springs back, but never beyond a small or enlarged screen. */
-async function keepMinimum(page: Session, placement: Placement, options: WindowOptions): Promise<void> {
+async function keepMinimum(page: Session, placement: Placement, least: Bounds): Promise<void> {
   const { width = 0, height = 0, windowState } = await placement.read();
-  const { minWidth = 0, minHeight = 0 } = options;
+  const { width: minWidth = 0, height: minHeight = 0 } = least;
   if (windowState !== "normal" || (width >= minWidth && height >= minHeight)) return;
   const fitting = await middleOfScreen(page, { width: minWidth, height: minHeight });
   const { width: leastWidth = 0, height: leastHeight = 0 } = fitting;
