@@ -410,10 +410,9 @@ export function mountCharacterStudio(ctx: PageContext, host: HTMLElement): void 
       if (draft) edit(draft);
     },
     "new-card": (_id, target) => whileResting(target as HTMLButtonElement, () => add(newCard())),
-    "import-card": (_id, target) =>
-      whileResting(target as HTMLButtonElement, async () => {
-        const file = await ctx.api.openText({ extensions: ["json"] });
-        if (file) await add(importCardConfig(file.text));
-      }),
+    async "import-card"() {
+      const file = await ctx.api.openText({ extensions: ["json"] });
+      if (file) await add(importCardConfig(file.text));
+    },
   });
 }

@@ -1,7 +1,6 @@
 import type { Bond } from "../../contract/library";
 import type { Office, OfficePost, PostSource } from "../../contract/office";
 import { asDanger, keepEntries } from "../../kit/dialogs";
-import { showFailure } from "../../kit/failures";
 import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
@@ -164,17 +163,9 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
     box.close();
   });
   runInDialog(ctx, box, {
-    async "choose-files"(target) {
-      const choose = target as HTMLButtonElement;
-      choose.disabled = true;
-      try {
-        for (const { token, name, path } of await office.ask("chooseSources", { workspaceId }))
-          add({ file: true, token, name, path });
-      } catch (error) {
-        showFailure(ctx, error);
-      } finally {
-        choose.disabled = false;
-      }
+    async "choose-files"() {
+      for (const { token, name, path } of await office.ask("chooseSources", { workspaceId }))
+        add({ file: true, token, name, path });
     },
     "add-note"() {
       const body = html`<div class="of-form">

@@ -1,5 +1,4 @@
 import type { BackupPreview, BackupScope, DataSpace, ReleaseOffer } from "../../contract/bridge";
-import { whileResting } from "../../kit/dialogs";
 import { tick } from "../../kit/form-fields";
 import { type Acts, element, fill, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -104,12 +103,12 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
   };
 }
 
-/** While a long task runs, its button rests and the tide comes in below. */
+/** While a long task runs, the tide comes in below its button, which brings back a file dialog that is hidden. */
 async function whileBusy(button: HTMLElement, task: () => Promise<unknown>): Promise<void> {
   const tide = element(html`<div class="ui-tide" role="progressbar"></div>`);
   button.parentElement?.after(tide);
   try {
-    await whileResting(button as HTMLButtonElement, task);
+    await task();
   } finally {
     tide.remove();
   }
