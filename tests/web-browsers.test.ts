@@ -156,4 +156,18 @@ test("a conversation stays at its end where the browser holds no lines and those
   });
   await list.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
   await expect.poll(isAtEnd).toBe(true);
+  // Whoever reads further up stays there as well.
+  const moved = await list.evaluate(async list => {
+    const drawn = () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
+    list.scrollTop -= 500;
+    await drawn();
+    const topOf = (row?: Element) => row?.getBoundingClientRect().top ?? Number.NaN;
+    const rows = [...list.querySelectorAll<HTMLElement>(".msg")];
+    const read = rows.findIndex(row => topOf(row) > topOf(list));
+    const place = topOf(rows[read]);
+    rows[read - 2]?.style.setProperty("padding-block-start", "300px");
+    await drawn();
+    return topOf(rows[read]) - place;
+  });
+  expect(moved).toBeCloseTo(0, 0);
 });

@@ -355,6 +355,25 @@ test("a reply that is written anew moves nothing of what stands above it", async
   site.models.reply();
 });
 
+test("a short reply in place of a long one is in sight, also from the end of that", async () => {
+  const { page, site, visit } = web;
+  site.models.reply("灯灭了。\n\n".repeat(60));
+  await visit("/play/cloud-ledger", "reader@example.com");
+  await say(page, "再数");
+  await page.locator(".arriving").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "回到底部" }).click();
+  site.models.reply("潮涨了。");
+  await page.getByRole("button", { name: "刷新" }).last().click();
+  await page.getByText("已刷新这条回复").waitFor();
+  await expect.poll(() => page.locator(".msg.latest .bubble").evaluate(isInSight)).toBe(true);
+  site.models.reply();
+});
+
+function isInSight(row: Element): boolean {
+  const [seen, list] = [row, row.closest(".chat-body")].map(one => one?.getBoundingClientRect());
+  return !!seen && !!list && seen.top >= list.top && seen.bottom <= list.bottom;
+}
+
 /** The service is still writing when the page has lost it. */
 async function* slowly(...pieces: string[]): AsyncIterable<string> {
   for (const piece of pieces) {

@@ -5,7 +5,7 @@ import { Arriving } from "../controls/arriving";
 import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
-import { isAtEnd } from "../conversation/story-scroll";
+import { createPlace, isAtEnd } from "../conversation/story-scroll";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { MOST_PICTURES, RoomDraft, type RoomWords } from "./room-draft";
@@ -105,7 +105,11 @@ const Messages = memo(function Messages({ said, sent, reader, name, today }: Mes
     });
     observer.observe(outer);
     observer.observe(inner);
-    return () => observer.disconnect();
+    const place = createPlace({ box: outer, rows: inner });
+    return () => {
+      observer.disconnect();
+      place.end();
+    };
   }, []);
   useLayoutEffect(() => {
     if (sent.length === 0 || !box.current) return;

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { showMessage } from "../texts/message";
 import type { DisplayTexts } from "./display-text";
 import type { Play } from "./play-state";
@@ -6,14 +6,11 @@ import type { Play } from "./play-state";
 interface ArrivingParts {
   play: Play;
   texts: DisplayTexts;
-  /** More lines have come in. */
-  onGrow(): void;
 }
 
 /** The reply that is being written. It is drawn once a frame, and what stands there already stays as it is. */
-export function ArrivingReply({ play, texts, onGrow }: ArrivingParts) {
+export function ArrivingReply({ play, texts }: ArrivingParts) {
   const bubble = useRef<HTMLDivElement>(null);
-  const grow = useEffectEvent(onGrow);
   useEffect(() => {
     let frame = 0;
     let drawn = "";
@@ -29,7 +26,6 @@ export function ArrivingReply({ play, texts, onGrow }: ArrivingParts) {
       if (!bubble.current) return;
       drawn = text;
       showMessage(bubble.current, soFar(shown), { isArriving: true });
-      grow();
       look();
     }
     function look(): void {

@@ -25,7 +25,7 @@ import { createNearness, type Nearness } from "./nearness";
 import { Presets } from "./opening";
 import type { Landing, Play } from "./play-state";
 import { PENDING, sendTurn } from "./play-turns";
-import { goTo, goToEnd, holdsLines, isAtEnd, keepPlace } from "./story-scroll";
+import { createPlace, type Place } from "./story-scroll";
 import { Suggestions } from "./suggestions";
 import { usePrinting } from "./use-printing";
 
@@ -53,7 +53,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const unfinished = usePart(play, state => state.unfinished);
   const openId = usePart(play, state => state.openId);
   const linkKeys = copiesAddresses(outcome => change(play, outcome));
-  const follow = usePlace(play, list, room, messages[0]?.id, messages.at(-1)?.id);
+  usePlace(play, list, room, messages.at(-1)?.id);
   const wanted = useWanted(play, list, messages);
   const isPrinting = usePrinting(play, list);
 
@@ -96,7 +96,6 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
       <NearnessContext value={nearness}>
         {beginning}
         {opening.state === "failed" && <Unopened play={play} message={opening.message} />}
-        {hasOlder && <OlderMessages key={messages[0]?.id} play={play} areAllWanted={wanted.areAll} />}
         {messages.map((row, index) => (
           <Message
             key={row.id}
@@ -136,9 +135,10 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
             <h3>这个故事已完结，可以从已读回合建立分支。</h3>
           </section>
         )}
-        {work === "turn" && <ArrivingReply play={play} texts={texts} onGrow={follow} />}
+        {work === "turn" && <ArrivingReply play={play} texts={texts} />}
+        {hasOlder && <OlderMessages key={messages[0]?.id} play={play} areAllWanted={wanted.areAll} />}
       </NearnessContext>
-      <div ref={room} />
+      <div className="l-room" ref={room} />
     </div>
   );
 }
@@ -169,13 +169,7 @@ const Message = memo(function Message({
   const [height, setHeight] = useState(isNearAtFirst ? "" : likelyHeight(row.query || row.answer));
   const hits = useState(false);
   const isEditing = usePart(play, state => state.editing?.id === row.id);
-  useEffect(() => {
-    const follow = (isNear: boolean, pixels: number) => {
-      if (isNear) setHeight("");
-      else if (holdsLines()) setHeight(`${pixels}px`);
-    };
-    return nearness(place.current, follow);
-  }, [nearness]);
+  useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
   const isNear = !height || isEditing;
   const parts = { ...others, isFar: !isNear && !isPrinting };
   return (
@@ -303,88 +297,28 @@ const messageAt = (node: Node): string =>
   (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>("[data-session-message]")?.dataset
     .sessionMessage ?? "";
 
-/** Moves the story only when it was asked to. The result is called when text has come in below. */
+/** Sends the story where its page wishes. */
 function usePlace(
   play: Play,
   list: RefObject<HTMLDivElement | null>,
   room: RefObject<HTMLDivElement | null>,
-  first = "",
   last = "",
-): () => void {
+): void {
   const landing = usePart(play, state => state.landing);
   const landed = useRef<typeof landing>(null);
-  const isFollowing = useRef(false);
-  /** Where the list stood when it was last seen. */
-  const place = useRef(0);
-  const before = useRef({ first, last, top: 0 });
-  /** The pictures with which the story was opened, as long as nobody has moved it since. */
-  const coming = useRef<Element[]>([]);
-  const isCarried = () => (play.manner.isFollowed || play.state.preferences.autoScroll) && isFollowing.current;
-  // A reply that is written anew gives way to its first words. Drawn with it, the list keeps its place.
-  usePart(play, ({ refreshed }) => refreshed?.state === "busy" && refreshed.preview !== "");
-
-  useEffect(() => {
-    const box = list.current;
-    if (!box) return;
-    const look = () => {
-      isFollowing.current = isAtEnd(box);
-      place.current = box.scrollTop;
-      if (room.current?.offsetHeight) keepPlace(box, room.current, place.current);
-    };
-    box.addEventListener("scroll", look, { passive: true });
-    return () => box.removeEventListener("scroll", look);
-  }, [list, room]);
-
-  useEffect(() => {
-    const box = list.current;
-    // Pictures take their room only when they have come.
-    const settle = ({ target }: Event) => {
-      const isAwaited = coming.current.includes(target as Element);
-      if (box && room.current && landed.current && isAwaited) goTo(landed.current.at, box, room.current);
-    };
-    const leave = () => (coming.current = []);
-    const moves = ["wheel", "pointerdown", "keydown"];
-    box?.addEventListener("load", settle, true);
-    for (const kind of moves) addEventListener(kind, leave, { passive: true });
-    return () => {
-      box?.removeEventListener("load", settle, true);
-      for (const kind of moves) removeEventListener(kind, leave);
-    };
-  }, [list, room]);
-
-  const stayAtEnd = useEffectEvent(() => {
-    if (list.current && room.current && isCarried()) goToEnd(list.current, room.current);
-  });
-  useEffect(() => {
-    // A keyboard on the screen or a longer head takes room from the end.
-    const sizes = new ResizeObserver(() => stayAtEnd());
-    if (list.current) sizes.observe(list.current);
-    return () => sizes.disconnect();
-  }, [list]);
+  const place = useRef<Place>(null);
 
   useLayoutEffect(() => {
-    const box = list.current;
-    if (!box || !room.current) return;
-    if (landing !== landed.current) {
-      landed.current = landing;
-      coming.current = last === PENDING ? [] : [...box.querySelectorAll("img")];
-      if (landing) goTo(landing.at, box, room.current);
-    } else if (last !== before.current.last && isCarried()) goToEnd(box, room.current);
-    else keepPlace(box, room.current, place.current);
-
-    // At the very top the browser doesn't hold the place when something comes in above.
-    const top = (id: string) =>
-      box.querySelector<HTMLElement>(`[data-session-message="${CSS.escape(id)}"]`)?.offsetTop ?? 0;
-    if (before.current.first && before.current.first !== first && box.scrollTop === 0)
-      box.scrollTop = Math.max(0, top(before.current.first) - before.current.top);
-    before.current = { first, last, top: first ? top(first) : 0 };
-    place.current = box.scrollTop;
-  });
-
-  return () => {
     if (!list.current || !room.current) return;
-    if (isCarried()) goToEnd(list.current, room.current);
-    else keepPlace(list.current, room.current, place.current);
-    place.current = list.current.scrollTop;
-  };
+    const isCarried = () => play.manner.isFollowed || play.state.preferences.autoScroll;
+    place.current = createPlace({ box: list.current, room: room.current, isCarried });
+    return place.current.end;
+  }, [play, list, room]);
+
+  useLayoutEffect(() => {
+    const isSent = landing !== landed.current;
+    landed.current = landing;
+    if (isSent && landing) place.current?.go(landing.at);
+    if (!isSent || last === PENDING) place.current?.goOn();
+  }, [landing, last]);
 }

@@ -2,7 +2,6 @@ import { pressOnce } from "../../kit/press-once";
 import { keepFocus } from "../controls/keep-focus";
 import { askOverDialogs } from "../controls/unsaved";
 import { growFields } from "./grow-fields";
-import { holdLines } from "./hold-lines";
 import { keepTranslatable } from "./translated-page";
 
 /** What the page does before anything is drawn. */
@@ -65,7 +64,6 @@ function makeUpForSafari(): void {
     CSS.supports("-webkit-touch-callout", "none") && document.querySelector<HTMLMetaElement>("[name=viewport]");
   if (view) view.content += ", maximum-scale=1";
   growFields();
-  holdLines();
 }
 
 /** The sheets know a reader's wish for strong contrast by a class. */
