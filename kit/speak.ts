@@ -5,8 +5,10 @@ declare global {
   }
 }
 
-/** Until the words are put in, so that the region is known by then, and until they go. */
+/** A screen reader is a program of its own, and nothing tells the page when it knows what has come and gone there. */
 const KNOWN_MS = 100;
+
+/** Until words that were spoken go. */
 const SPOKEN_MS = 3000;
 
 /** Speaks to those who listen to the page, wherever the focus is. */
@@ -18,8 +20,13 @@ export function speak(words: string): void {
   const region = document.getElementById(REGION) ?? makeRegion();
   const line = document.createElement("p");
   line.textContent = words;
-  setTimeout(() => region.append(line), KNOWN_MS);
+  onceKnown(() => region.append(line));
   setTimeout(() => line.remove(), SPOKEN_MS);
+}
+
+/** Calls back when those who listen to the page know it as it is now. Before, what is said of it would be lost. */
+export function onceKnown(then: () => void): void {
+  setTimeout(then, KNOWN_MS);
 }
 
 const REGION = "ui-spoken";

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { onceKnown } from "../../kit/speak";
 
 /** No fields: on a phone they would bring up the keyboard. */
 const CONTROLS = "button, a[href], summary";
@@ -99,9 +100,6 @@ function countBefore(control: Element, controls: Element[]): number {
   return from;
 }
 
-/** Until a screen reader, too, knows that the list has gone. Before, Orca would say nothing of what has the focus next. */
-const GONE_MS = 100;
-
 /**
  * For the heading of a work that was opened from a list: the list is gone, and the focus with it. The page keeps it until
  * the heading is there.
@@ -114,11 +112,11 @@ export function useFreeFocus(isThere = true): RefObject<HTMLHeadingElement | nul
     if (activeElement === body || !activeElement?.checkVisibility()) focusMain();
   }, []);
   useEffect(() => {
-    if (!isThere) return undefined;
-    const timer = setTimeout(() => {
+    if (!isThere) return;
+    // Before the screen reader Orca, too, knows that the list has gone, it would say nothing of what has the focus next.
+    onceKnown(() => {
       if (document.activeElement?.matches("main")) title.current?.focus({ preventScroll: true });
-    }, GONE_MS);
-    return () => clearTimeout(timer);
+    });
   }, [isThere]);
   return title;
 }

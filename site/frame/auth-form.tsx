@@ -1,5 +1,5 @@
 import { type FormEvent, use, useState } from "react";
-import { speak } from "../../kit/speak";
+import { onceKnown, speak } from "../../kit/speak";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { openLegalDocument } from "../controls/legal";
 import { openSupport } from "../controls/support";
@@ -24,9 +24,6 @@ interface FormParts extends AuthParts {
   referral?: string;
 }
 
-/** The page begins anew for its reader, which would cut short what is read out. */
-const REDRAWN_MS = 700;
-
 /** Signing in, or making an account. Drawn within `Translated`. */
 export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose, referral }: FormParts) {
   const { t } = useLanguage();
@@ -45,7 +42,8 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
       const user = isNew
         ? await onRegister(account.trim(), password, name.trim(), referral || undefined, hasAgreed)
         : await onLogin(account.trim(), password);
-      setTimeout(() => speak(`${text("signin")} · ${user.name}`), REDRAWN_MS);
+      // The page begins anew for its reader, which would cut short what is read out.
+      onceKnown(() => speak(`${text("signin")} · ${user.name}`));
     } catch (error) {
       setFailure(describe(error));
       return;
