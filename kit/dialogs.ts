@@ -3,6 +3,7 @@ import { failureText, showFailure } from "./failures";
 import { icon } from "./icons";
 import { element, html, Markup, nothing } from "./markup";
 import type { ModalOptions, PageContext } from "./page-context";
+import { dropCaret } from "./speak";
 
 const NOTICE_MS = 4100;
 
@@ -86,12 +87,14 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
     removeEventListener("keydown", closeByKey);
     dialog.remove();
     goOn();
+    dropCaret();
   });
   // The browser's own Escape closes even a dialog that refuses, when it is pressed twice.
   dialog.setAttribute("closedby", "none");
   document.body.append(dialog);
   dialog.showModal();
   focusFirstField(dialog);
+  dropCaret();
   return dialog;
 }
 

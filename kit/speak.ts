@@ -29,6 +29,15 @@ export function onceKnown(then: () => void): void {
   setTimeout(then, KNOWN_MS);
 }
 
+/**
+ * Wherever a button was pressed, an unseen caret may be left. The screen reader Orca follows it before the focus: when its
+ * place goes, with a dialog that opens or closes, what has the focus then would go unsaid.
+ */
+export function dropCaret(): void {
+  const selection = getSelection();
+  if (selection?.isCollapsed && !document.activeElement?.matches("input, textarea")) selection.removeAllRanges();
+}
+
 const REGION = "ui-spoken";
 
 function makeRegion(): HTMLElement {

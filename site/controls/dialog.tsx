@@ -1,5 +1,6 @@
 import { type AriaAttributes, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { letScroll, obeyEscape } from "../../kit/dialogs";
+import { dropCaret } from "../../kit/speak";
 import "./dialog.css";
 
 interface BoxParts {
@@ -61,6 +62,7 @@ export function DialogBox({
     dialog.showModal();
     const close = beginsAtClose && dialog.querySelector<HTMLElement>("header button:last-child");
     (close || firstPlace(dialog)).focus();
+    dropCaret();
     // The browser itself would close a dialog that is at work when the key is pressed a few times.
     const closeByKey = (event: globalThis.KeyboardEvent) => obeyEscape(dialog, event);
     addEventListener("keydown", closeByKey);
@@ -68,6 +70,7 @@ export function DialogBox({
       removeEventListener("keydown", closeByKey);
       // Taken from the page while it is open, it would leave the focus nowhere.
       dialog.close();
+      dropCaret();
     };
   }, [beginsAtClose]);
   return (
