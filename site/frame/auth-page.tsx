@@ -30,7 +30,8 @@ export function AuthPage() {
   return (
     <main id="l-main" className="content" ref={page}>
       <Translated>
-        <div className="l-auth-page">
+        {/* In a mere group, the screen reader Orca would go to the languages in place of the first field. */}
+        <section className="l-auth-page">
           <div className="l-auth-way">
             <Link to="/">
               <WorldIcon name="back" />
@@ -49,7 +50,7 @@ export function AuthPage() {
             onRegister={register}
             onDone={() => {}}
           />
-        </div>
+        </section>
       </Translated>
     </main>
   );
