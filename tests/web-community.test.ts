@@ -29,6 +29,11 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
   await web.visit("/chat", "reader@example.com");
   await other.visit("/social", "new@example.com");
   await room(page, "写作互助").click();
+  const heard: string[] = [];
+  await second.exposeFunction("hear", (words: string) => heard.push(words));
+  await second.evaluate(() => {
+    document.ariaNotify = (window as unknown as { hear(words: string): void }).hear;
+  });
   await room(second, "写作互助").click();
   await said(second, "留有人伸手去拿的那样。").waitFor();
 
@@ -53,6 +58,9 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
   expect(drawn.length).toBeLessThanOrEqual(2);
   expect(drawn.filter(text => text.includes(HOSTILE))).toHaveLength(1);
   expect(await list.evaluate(box => box.scrollTop)).toBe(40);
+  // Not all that was said before, either.
+  expect(heard.length).toBeLessThanOrEqual(2);
+  expect(heard.join()).toContain(HOSTILE);
   expect([await wasHit(page), await wasHit(second)]).toEqual([false, false]);
 
   await say(second, "先把它写成人话");

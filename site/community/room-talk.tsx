@@ -1,6 +1,7 @@
 import { memo, useEffect, useLayoutEffect, useRef } from "react";
 import type { RoomMessage } from "../../contract/online";
 import { dayAndTime, hourOf } from "../../kit/dates";
+import { speak } from "../../kit/speak";
 import { Arriving } from "../controls/arriving";
 import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
@@ -48,6 +49,7 @@ export function RoomTalk({ id, title, onChoose }: TalkParts) {
       <Arriving of={messages}>
         {said => (
           <Messages
+            key={id}
             said={said}
             sent={writing.sent}
             reader={user?.id ?? ""}
@@ -95,6 +97,14 @@ const Messages = memo(function Messages({ said, sent, reader, name, today }: Mes
   const list = useRef<HTMLOListElement>(null);
   const isReadingEnd = useRef(true);
   const top = useRef(0);
+  const heard = useRef(said.length);
+
+  // As a live region, the whole room would be read out when it opens.
+  useEffect(() => {
+    const news = said.slice(heard.current).map(({ user_name, content }) => `${user_name} ${content}`);
+    heard.current = said.length;
+    if (news.length > 0) speak(news.join("\n"));
+  }, [said]);
 
   // Whoever reads further up stays there, whatever arrives, loads or grows.
   useEffect(() => {
@@ -128,7 +138,7 @@ const Messages = memo(function Messages({ said, sent, reader, name, today }: Mes
         isReadingEnd.current = isAtEnd(currentTarget) || (isReadingEnd.current && !isBack);
       }}
     >
-      <ol ref={list} aria-live="polite">
+      <ol ref={list}>
         {said.map(message => (
           <Message key={message.id} message={message} isOwn={message.user_id === reader} today={today} />
         ))}
