@@ -141,3 +141,21 @@ test("a manuscript is looked through before it is stored, and an administrator p
   await visit(`/stories/${work?.id}`, null);
   await page.getByText("盐是最后一班船带来的。").waitFor();
 });
+
+test("a selection goes no further than the mouse", async () => {
+  const { page, visit } = await web.another();
+  await visit("/workshop?kind=novel&work=seventh-letter", "reader@example.com");
+  const text = page.getByRole("textbox", { name: "正文写作" });
+  await text.fill("灯\n".repeat(200));
+  await text.evaluate(field => field.closest(".lpb-page")?.scrollTo(0, 0));
+  const { x = 0, y = 0 } = (await text.boundingBox()) ?? {};
+  await page.mouse.move(x + 5, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x + 5, 740, { steps: 5 });
+  // The browser scrolls on while the mouse rests.
+  await page.waitForTimeout(500);
+  await page.mouse.up();
+  const selected = await text.evaluate((field: HTMLTextAreaElement) => field.selectionEnd - field.selectionStart);
+  expect(selected).toBeGreaterThan(4);
+  expect(selected).toBeLessThan(60);
+});
