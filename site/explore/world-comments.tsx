@@ -188,7 +188,7 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
         </label>
       </div>
       <textarea
-        rows={2}
+        rows={1}
         placeholder="友善评论，理性交流"
         aria-label="评论"
         value={fields.content}
