@@ -134,6 +134,15 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   const [{ page, site }, { page: second }] = [web, other];
   await web.visit("/forum");
   await page.getByRole("button", { name: "发帖" }).click();
+  // The list waits until the form is closed, and is that of the marked section then.
+  const elsewhere = page.getByRole("button", { name: "把灯塔写塌的十种办法" });
+  await page.getByLabel("板块").selectOption("征文");
+  await page.getByRole("button", { name: /^征文/, pressed: true }).waitFor();
+  await elsewhere.waitFor();
+  await page.getByRole("button", { name: "发帖" }).click();
+  await elsewhere.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "全部" }).click();
+  await page.getByRole("button", { name: "发帖" }).click();
   await page.getByRole("textbox", { name: "标题" }).fill(`${HOSTILE}的题目`);
   await page.getByRole("textbox", { name: "内容" }).fill(`第一行\n${HOSTILE}`);
   // The second press finds the list where the form was.

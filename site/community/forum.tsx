@@ -71,6 +71,11 @@ export function Forum({ name }: { name: string }) {
     change(marked, { section });
     setShown({ section, type });
   }
+  /** The list follows to the section that was marked meanwhile. */
+  function endWriting(): void {
+    setWriting(false);
+    setShown({ section, type: shown.type });
+  }
   function open(id: string, from: HTMLElement | null): void {
     place.current = scrollY;
     const { nextElementSibling: next, previousElementSibling: previous } = from?.closest("li") ?? {};
@@ -111,7 +116,7 @@ export function Forum({ name }: { name: string }) {
                 type="button"
                 className={`wr-btn${isWriting ? "" : " primary"}`}
                 aria-expanded={isWriting}
-                onClick={() => setWriting(!isWriting)}
+                onClick={() => (isWriting ? endWriting() : setWriting(true))}
               >
                 发帖
               </button>
@@ -125,7 +130,7 @@ export function Forum({ name }: { name: string }) {
               section={section || known[0]?.id || ""}
               onSection={section => change(marked, { section })}
               onPublished={id => {
-                setWriting(false);
+                endWriting();
                 void renew();
                 open(id, composer.current);
               }}
