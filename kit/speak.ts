@@ -45,6 +45,7 @@ function makeRegion(): HTMLElement {
   region.id = REGION;
   region.className = "ui-hidden";
   region.setAttribute("role", "status");
-  document.body.append(region);
+  // At its end it would make a page that fills the window a little longer than that.
+  document.body.prepend(region);
   return region;
 }
