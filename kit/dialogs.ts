@@ -46,7 +46,7 @@ function raise(notices: HTMLElement): void {
   dialog?.addEventListener("close", () => raise(notices), { once: true });
 }
 
-const topmostDialog = () => [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
+export const topmostDialog = () => [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
 
 export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关闭" }: ModalOptions): HTMLDialogElement {
   const titleId = `dialog-${crypto.randomUUID()}`;
@@ -161,11 +161,13 @@ function holdWindow(dialog: HTMLDialogElement): void {
   // Where the dialog stays, somebody wanted to close the window.
   dialog.addEventListener("cancel", () =>
     queueMicrotask(() => {
-      if (dialog.open && dialog.hasAttribute("data-unsaved"))
-        toast("对话框里的文字还没有保存或发送。请先完成，或关闭对话框。");
+      if (dialog.open && dialog.hasAttribute("data-unsaved")) sayUnsaved();
     }),
   );
 }
+
+/** To somebody who wanted to close the window. */
+export const sayUnsaved = (): void => toast("对话框里的文字还没有保存或发送。请先完成，或关闭对话框。");
 
 /** Where the words of closed forms are kept. */
 export interface EntryKeeper {

@@ -165,7 +165,7 @@ test("a reader's view of the draft leaves nothing in the library", async () => {
   await field("行动结果").fill("灯亮了。");
   await press("写入存档");
   await page.keyboard.press("Escape");
-  await press("继续试玩");
+  await press("取消");
   await page.getByText("灯亮了。").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "关闭" }).first().click();
   await page.getByRole("dialog", { name: "结束试玩" }).getByRole("button", { name: "结束试玩" }).click();

@@ -1,4 +1,4 @@
-import { modal } from "../../kit/dialogs";
+import { modal, sayUnsaved, topmostDialog } from "../../kit/dialogs";
 import { fill, html, type Markup } from "../../kit/markup";
 
 /** The one that leads on is marked. */
@@ -27,22 +27,27 @@ export function ask(title: string, content: Markup, answers: Answer[]): Promise<
   );
 }
 
-/**
- * Asks before a playtest closes over words that somebody has written in it, and that would go with it. Gives what closes it.
- */
+/** Whether words may go that somebody has written in a playtest, when a button with this label is pressed. */
+export async function mayLoseWords(label: string): Promise<boolean> {
+  const note = html`<p>试玩不会存档，在其中写下的文字会随它消失。需要的内容请先复制出来。</p>`;
+  const answers: Answer[] = [
+    ["cancel", "取消", true],
+    ["lose", label],
+  ];
+  return (await ask(label, note, answers)) === "lose";
+}
+
+/** Asks before a playtest closes over such words. Gives what closes it. */
 export function holdPlaytest(box: HTMLDialogElement, hasWords: () => boolean): () => Promise<void> {
   const close = async () => {
-    const note = html`<p>试玩不会存档，在其中写下的文字会随它消失。需要的内容请先复制出来。</p>`;
-    const answers: Answer[] = [
-      ["stay", "继续试玩", true],
-      ["end", "结束试玩"],
-    ];
-    if (!hasWords() || (await ask("结束试玩", note, answers)) === "end") box.close();
+    if (!hasWords() || (await mayLoseWords("结束试玩"))) box.close();
   };
   for (const button of box.querySelectorAll("[data-end]")) button.addEventListener("click", () => void close());
   box.addEventListener("cancel", event => {
     event.preventDefault();
-    void close();
+    // Whoever closes the window may have another dialog in front, be it this question.
+    if (hasWords() && box !== topmostDialog()) sayUnsaved();
+    else void close();
   });
   // The window doesn't close over them, either. Some are written in a dialog above this one.
   const look = () => box.toggleAttribute("data-unsaved", hasWords());

@@ -6,13 +6,16 @@ import { smallBook } from "../../story/fixtures";
 import { starterDraft } from "./book-edits";
 import { preview } from "./playtest";
 
+const open = () => preview({ icon: () => "" } as unknown as PageContext, { ...starterDraft(), book: smallBook() });
+const button = (act: string) => document.querySelector<HTMLButtonElement>(`[data-act=${act}]`);
+const field = (name: string) => document.querySelector(`[name=${name}]`) as HTMLInputElement;
+const fill = (name: string, text: string) => {
+  field(name).value = text;
+};
+
 test("each press takes back one step, and only one that was made", async () => {
   pressOnce();
-  preview({ icon: () => "" } as unknown as PageContext, { ...starterDraft(), book: smallBook() });
-  const button = (act: string) => document.querySelector<HTMLButtonElement>(`[data-act=${act}]`);
-  const fill = (name: string, text: string) => {
-    (document.querySelector(`[name=${name}]`) as HTMLInputElement).value = text;
-  };
+  open();
   fill("action", "等船");
   button("play-manual")?.click();
   await vi.waitFor(() => expect(document.querySelector(".dlg-alert")?.textContent).toBe("请填写行动与结果"));
@@ -28,4 +31,22 @@ test("each press takes back one step, and only one that was made", async () => {
     await vi.waitFor(() => expect(button("choose")).toBeTruthy());
   }
   await vi.waitFor(() => expect(button("rewind")).toBeNull());
+  expect(field("result").value).toBe("船来了。");
+  document.querySelector("dialog")?.close();
+});
+
+test("what was written in a playtest goes only when its writer agrees, and is asked about once", async () => {
+  open();
+  fill("action", "等船");
+  fill("result", "船来了。");
+  button("play-manual")?.click();
+  await vi.waitFor(() => expect(button("rewind")).toBeTruthy());
+  const questions = () => [...document.querySelectorAll<HTMLDialogElement>("dialog + dialog")];
+  button("restart")?.click();
+  await vi.waitFor(() => expect(questions()).toHaveLength(1));
+  questions()[0]?.close();
+  // As somebody does who tries to close the window again and again.
+  for (const _ of [1, 2]) document.querySelector("dialog")?.dispatchEvent(new Event("cancel", { cancelable: true }));
+  expect(questions()).toHaveLength(1);
+  expect(document.querySelector(".wr-prose")?.textContent).toBe("船来了。");
 });

@@ -11,7 +11,7 @@ import { publicWorld } from "../../story/package-world";
 import { playedConfig, siteAction, siteDisplay } from "../../story/site-story";
 import { advance, availableChoices, extend, generateStory, nodeAt, startSave } from "../../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../../story/world-scene";
-import { holdPlaytest } from "./author-dialogs";
+import { holdPlaytest, mayLoseWords } from "./author-dialogs";
 import { act } from "./draft-fields";
 import { mediaHTML } from "./draft-views";
 
@@ -39,21 +39,25 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   const scene = body.firstElementChild as HTMLElement;
   let shown: Turn | undefined;
   const field = (name: string) => body.querySelector<HTMLTextAreaElement>(`[name=${name}]`)?.value.trim() ?? "";
+  const write = (name: string, text: string) => {
+    const place = body.querySelector<HTMLTextAreaElement>(`[name=${name}]`);
+    if (place) place.value = text;
+  };
   box.addEventListener("close", () => test.call?.abort());
   const isKept = ({ id }: Turn) => draft.testSession?.turns.some(one => one.id === id);
-  const close = holdPlaytest(
-    box,
-    () => !!field("result") || test.save.turns.some(turn => turn.kind === "manual" && turn.text && !isKept(turn)),
-  );
+  const hasOwnTurn = () => test.save.turns.some(turn => turn.kind === "manual" && turn.text && !isKept(turn));
+  const close = holdPlaytest(box, () => !!field("result") || hasOwnTurn());
+  const begin = async (save: Save, label: string) => {
+    if (!hasOwnTurn() || (await mayLoseWords(label))) Object.assign(test, { save, steps: 0 });
+  };
 
-  /** Opened folds stay open; what was tried is done with. */
+  /** Opened folds stay open, and what is being written stays. */
   function draw(): void {
     const turn = latestTurn(test.save);
     if (turn !== shown) body.scrollTop = 0;
     shown = turn;
     redraw(scene, view(test, draft));
-    for (const one of scene.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea"))
-      one.value = one.defaultValue;
+    write("flags", JSON.stringify(turn.flags));
     showTexts(box);
     if (!box.contains(document.activeElement)) box.focus();
   }
@@ -93,6 +97,8 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
     } else if (config) action = siteAction(config, action);
     extend(save, action, result, kind, before.id);
     test.steps++;
+    write("action", "");
+    if (kind === "manual") write("result", "");
   }
 
   runActs(ctx, body, {
@@ -108,17 +114,19 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
       latestTurn(test.save).flags = parseFlagText(field("flags"));
     }),
     rewind: step(() => {
-      test.save.turns.pop();
+      const gone = test.save.turns.pop();
       test.steps--;
+      if (gone?.kind !== "manual") return;
+      draw();
+      write("action", gone.action);
+      write("result", [gone.text, field("result")].filter(Boolean).join("\n"));
     }),
-    resume: step(() => {
-      if (draft.testSession) Object.assign(test, { save: cloneTree(draft.testSession), steps: 0 });
-    }),
+    resume: step(() => draft.testSession && begin(cloneTree(draft.testSession), "继续测试档")),
     keep: step(async () => {
       await ctx.writes.change(draft, { testSession: cloneTree(test.save) });
       ctx.toast("测试档已独立保存。");
     }),
-    restart: step(() => Object.assign(test, { save: fresh(), steps: 0 })),
+    restart: step(() => begin(fresh(), "重新试玩")),
     end: close,
   });
   draw();

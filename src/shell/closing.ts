@@ -134,7 +134,7 @@ export function createClosing({ desktop, models, areas, startAreas, queue, write
 
 /** What stands only in a dialog would be lost with the window, so the dialog asks first, as it does for Escape. */
 function keepsUnsavedDialog(): boolean {
-  const dialog = document.querySelector("dialog[open][data-unsaved]");
+  const dialog = document.querySelector<HTMLDialogElement>("dialog[open][data-unsaved]");
   dialog?.dispatchEvent(new Event("cancel", { cancelable: true }));
-  return dialog !== null;
+  return !!dialog?.open;
 }
