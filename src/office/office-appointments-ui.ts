@@ -98,9 +98,6 @@ export function hireActs(page: OfficePage): Acts {
   };
 }
 
-/** Texts that were added in the form of a post, by the post or its companion, until the post is saved with them. */
-const unsavedNotes = new WeakMap<OfficePost | Bond, PostSource[]>();
-
 /** The workspace in which a companion's post is shown first. */
 export function usualWorkspace(store: Office, bondId: string): string {
   const [post, ...others] = jobsFor(store, bondId);
@@ -114,10 +111,8 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
   if (!bond) throw new Error("请先恢复该羁绊。");
   const prior = postIn(store, bondId, workspaceId);
   const title = cardName(bond);
-  const notes = unsavedNotes.get(prior ?? bond) ?? [];
-  unsavedNotes.set(prior ?? bond, notes);
   /** The materials on offer, each with its tick. */
-  const grants = [...(prior?.sources ?? []), ...notes].map(source => ({ source, isTicked: true }));
+  const grants = (prior?.sources ?? []).map(source => ({ source, isTicked: true }));
 
   const box = popup(
     html`长期岗位 · ${userText(title)}`,
@@ -135,7 +130,6 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
       await change(store, {}, patch => {
         patch.appointments = updateAppointment(store, bondId, workspaceId, values, prior);
       });
-      unsavedNotes.delete(prior ?? bond);
       ctx.toast(`已保存 ${title} 的长期岗位`);
     },
   );
@@ -152,6 +146,10 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
     drawGrants();
   };
   drawGrants();
+  /** The texts that were added here. As a field they are kept with all that is written in the form. */
+  const notes = box.querySelector("[name=notes]") as HTMLInputElement;
+  const addedNotes = (): PostSource[] => JSON.parse(notes.value || "[]");
+  notes.addEventListener("change", () => addedNotes().forEach(add));
   box.addEventListener("change", ({ target }) => {
     const { name, value, checked } = target as HTMLInputElement;
     const grant = name === "grant" && grants[Number(value)];
@@ -175,8 +173,9 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
       const note = popup("添加岗位资料", body, "添加", form => {
         const [name, text] = [trimmedEntry(form, "name"), trimmedEntry(form, "text")];
         if (!name || !text) throw new Error("请填写资料名称和正文。");
-        notes.push({ name, text });
         add({ name, text });
+        notes.value = JSON.stringify([...addedNotes(), { name, text }]);
+        notes.dispatchEvent(new Event("input", { bubbles: true }));
       });
       keepEntries(ctx, note, (prior ?? bond).id);
     },
@@ -228,6 +227,7 @@ function postForm(
     </fieldset>
     <fieldset class="of-scope"><legend>长期授权材料</legend>
       <div class="of-grants"></div>
+      <input type="hidden" name="notes">
       <div class="ui-actions">
         ${!!workspaceId && button("choose-files", "选择项目文件", "", "small")}
         ${button("add-note", "添加文字资料", "", "small")}

@@ -215,6 +215,25 @@ test("markup in a deliverable is shown as it was written", async () => {
   expect([...output.querySelectorAll(".of-cite")].map(cite => cite.textContent)).toEqual(["[S1:L1]"]);
 });
 
+test("a text that was added to a post's form outlives the window, until the post is saved with it", async () => {
+  const hire = async () => {
+    await click("[data-act=hire]");
+    await submit();
+  };
+  await hire();
+  await click("[data-act=add-note]");
+  find<HTMLInputElement>("dialog:last-of-type [name=name]").value = "值班表";
+  find<HTMLInputElement>("dialog:last-of-type [name=text]").value = "周一闻舟";
+  await submit();
+  expect(JSON.stringify((disk as Library).settings)).toContain("周一闻舟");
+  find<HTMLDialogElement>("dialog:last-of-type").close();
+  await settled();
+  await hire();
+  await submit();
+  expect(fixture.store.appointments?.[0]?.sources).toEqual([{ name: "值班表", text: "周一闻舟" }]);
+  expect((disk as Library).settings.unsentEntries).toEqual({});
+});
+
 const question = () => find<HTMLTextAreaElement>("dialog [name=message]");
 
 test("a question that finds no answer comes back to the one who asked, also after the next start", async () => {
