@@ -10,7 +10,7 @@ import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
 import { mayReplaceDraft } from "./office-spare";
-import { memoryOf, numbered, workspaceKey } from "./office-store";
+import { chatGoal, memoryOf, numbered, workspaceKey } from "./office-store";
 import { runInDialog, userText } from "./office-view";
 import { runPlugin } from "./plugin-runner";
 
@@ -138,7 +138,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
       await ctx.writes.change(page.draft(), {
         mode: "bot",
         botIds: [bot.id],
-        prompt: "根据对话整理交付稿。",
+        prompt: chatGoal,
         sources: [{ name: `${bot.name} 对话记录`, path: "", text }],
         // The scopes were about other materials.
         sourceScopes: undefined,

@@ -1,6 +1,6 @@
 import type { TaskDraft } from "../../contract/office";
 import type { OfficeContext } from "./office-context";
-import { templates } from "./office-store";
+import { chatGoal, templates } from "./office-store";
 import { agrees } from "./office-view";
 
 /** What somebody has written or pasted for a task. */
@@ -18,9 +18,9 @@ export async function maySpare(
 ): Promise<boolean> {
   const { flows, tasks, projectRuns = [] } = store;
   const known = [
-    ...["", ...templates.values()],
+    ...["", chatGoal, ...templates.values()],
     ...[...flows, ...tasks].map(({ prompt }) => prompt),
-    ...tasks.flatMap(({ sources }) => sources.map(({ text }) => text)),
+    ...tasks.flatMap(({ sources, versions }) => [...sources, ...versions].map(({ text }) => text)),
     ...projectRuns.map(({ output }) => output),
   ].map(text => text.trim());
   if (words.every(text => known.includes(text.trim()))) return true;

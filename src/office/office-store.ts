@@ -61,6 +61,9 @@ export const templates = new Map([
   ["提炼会议行动项", "根据会议材料提炼决定和行动项，列出负责人、截止时间和原文依据。"],
 ]);
 
+/** The goal of a task that is made of a conversation. */
+export const chatGoal = "根据对话整理交付稿。";
+
 export const freshDraft = (): TaskDraft => ({ prompt: "", mode: "team", sources: [], budget: 8 });
 
 /** Under which a workspace keeps its draft, switches, memories and conversations. */
