@@ -165,7 +165,10 @@ export function extend(
   if (!action.trim() || !text.trim()) throw new Error("请填写行动与结果");
   const config = playedConfig(save.book);
   const played = config ? siteAction(config, action) : action.trim();
-  return append(save, node, played, text.trim(), turn.flags, [], kind);
+  const next = append(save, node, played, text.trim(), turn.flags, [], kind);
+  // A choice leaves what its player is writing.
+  save.input = "";
+  return next;
 }
 
 function append(
@@ -192,7 +195,6 @@ function append(
   if (tracking === 0 || tracking === false || tracking === "0") turn.relationshipTracking = false;
   save.turns.push(turn);
   save.updatedAt = turn.createdAt;
-  save.input = "";
   return turn;
 }
 

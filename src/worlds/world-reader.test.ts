@@ -91,6 +91,13 @@ test("a choice plays its turn; the second click of a double click plays nothing"
   expect(write).toHaveBeenCalled();
 });
 
+test("words that wait in the draft stay there when a choice is played", async () => {
+  const save = open();
+  type("先看看缆绳");
+  await press("choose", "0");
+  expect([save.turns.length, save.input]).toEqual([2, "先看看缆绳"]);
+});
+
 test("a continuation is shown as it arrives, and becomes a turn", async () => {
   const save = open();
   type("  点灯 ");
