@@ -188,27 +188,31 @@ export function keepEntries({ db: { settings }, save }: EntryKeeper, dialog: HTM
   const fields = [...all].filter(field => !field.closest("[hidden], details:not([open])"));
   // Another project's form has fields of its own.
   const form = [about, dialog.querySelector("h2")?.textContent, ...fields.map(({ name }) => name)].join();
+  /** In the end, words that wait until nothing else stands in their field. */
   const entries = new Map(Object.entries(settings.unsentEntries?.[form] ?? {}));
   const stored = new Map(fields.map(field => [field, field.value]));
   for (const field of fields) {
     const { text, over } = entries.get(field.name) ?? {};
+    const isChoice = field instanceof HTMLSelectElement;
     // Older words don't cover what was stored since, such as a rule that a task has added to a post.
     const isCovered = field.value !== "" && field.value !== over;
-    if (!text || isCovered || (field instanceof HTMLSelectElement && !hasChoice(field, text))) continue;
+    if (isChoice || !isCovered) entries.delete(field.name);
+    if (!text || isCovered || (isChoice && !hasChoice(field, text))) continue;
     field.value = text;
     field.dispatchEvent(new Event("change", { bubbles: true }));
     // Nobody should save by chance what they have left behind.
-    if (!(field instanceof HTMLSelectElement)) field.focus();
+    if (!isChoice) field.focus();
   }
   holdWindow(dialog);
   const keep = () => {
     const left = fields.filter(field => field.value && field.value !== stored.get(field));
-    const hasWords = left.some(field => !(field instanceof HTMLSelectElement));
+    const hasWords = entries.size > 0 || left.some(field => !(field instanceof HTMLSelectElement));
     const { [form]: before, ...forms } = settings.unsentEntries ?? {};
     if (hasWords && dialog.returnValue !== SENT)
-      forms[form] = Object.fromEntries(
-        left.map(field => [field.name, { text: field.value, over: stored.get(field) ?? "" }]),
-      );
+      forms[form] = {
+        ...Object.fromEntries(entries),
+        ...Object.fromEntries(left.map(field => [field.name, { text: field.value, over: stored.get(field) ?? "" }])),
+      };
     else if (!before) return;
     settings.unsentEntries = Object.fromEntries(Object.entries(forms).slice(-MOST_FORMS));
     // The save queue tells the user of a failure.

@@ -95,7 +95,7 @@ test("what is typed into a form outlives the application's sudden end, until it 
   expect(settings.unsentEntries).toEqual({});
 });
 
-test("words of a closed form don't cover what was stored in its field since", () => {
+test("words of a closed form don't cover what was stored in its field since, and wait until that has gone", () => {
   const ctx = { db: { settings: {} }, save: async () => {} } as unknown as PageContext;
   const open = (rules: string) => {
     const box = dialog("岗位", html`<textarea name="rules">${rules}</textarea>`, () => {});
@@ -108,7 +108,10 @@ test("words of a closed form don't cover what was stored in its field since", ()
   const second = open("先列风险");
   expect(second.field.value).toBe("先列风险和负责人");
   second.box.close();
-  expect(open("先列风险\n不用表格").field.value).toBe("先列风险\n不用表格");
+  const third = open("先列风险\n不用表格");
+  expect(third.field.value).toBe("先列风险\n不用表格");
+  third.box.close();
+  expect(open("").field.value).toBe("先列风险和负责人");
 });
 
 test("a list at its newest page follows new rows, and paging back stays put", () => {
