@@ -138,7 +138,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
         {work === "turn" && <ArrivingReply play={play} texts={texts} />}
         {hasOlder && <OlderMessages key={messages[0]?.id} play={play} areAllWanted={wanted.areAll} />}
       </NearnessContext>
-      <div className="l-room" ref={room} />
+      <div className="l-story-room" ref={room} />
     </div>
   );
 }
