@@ -5,6 +5,7 @@ import { seedBooks } from "../story/seed";
 import { pressInFrame, say, until } from "./harness";
 import { inEachHome } from "./homes";
 import { siteBook, widgetReply } from "./site-book";
+import { isKept } from "./web-page";
 
 const book = smallBook({
   siteConfig: { pre_prompt: "雾港" },
@@ -260,13 +261,25 @@ inEachHome({ books, saves }, home => {
     await says("雾又起了。");
   });
 
-  test("a page with an unsaved style of the reader asks before it closes", async () => {
-    await press("⚙ 设置");
-    await press("自定义配置");
-    await page.getByLabel("个人 CSS").fill(".bubble { color: red }");
+  test("a style that its reader hasn't saved doesn't go with the page", async () => {
+    const openStyle = async () => {
+      await press("⚙ 设置");
+      await press("自定义配置");
+      return page.getByLabel("个人 CSS");
+    };
+    const style = ".bubble { color: red }";
+    await (await openStyle()).fill(style);
+    await isKept(page, style);
     await page.keyboard.press("Escape");
-    await home.stay(page);
-    await press("⚙ 设置");
+    // The application's next window may not know it, and asks.
+    if (home.asksForPlaces) await home.stay(page);
+    else {
+      await page.close({ runBeforeUnload: true });
+      await until(() => page.isClosed());
+      await open(book.id, "second");
+    }
+    const field = await openStyle();
+    await expect.poll(() => field.inputValue()).toBe(style);
     await press("保存并应用");
     await page.getByText("个人 CSS 已保存并生效").waitFor();
     const colour = () =>

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { openWeb, type WebPage } from "./web-page";
+import { isKept, openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;
 let other: Awaited<ReturnType<WebPage["another"]>>;
@@ -246,28 +246,50 @@ test("a profile stays when one of its lists fails, and shows at once who follows
   await page.getByRole("heading", { name: "何渡" }).waitFor();
 });
 
-test("words that wait on another page go neither with the tab nor with whoever signs out, unless they say so", async () => {
-  const { page, visit } = await web.another(true);
-  await visit("/chat", "reader@example.com");
-  await room(page, "写作互助").click();
-  await field(page).fill("还没说完的话");
-  await page.locator('a[href="/"]').first().click();
-  await page.getByRole("button", { name: "打开个人资料" }).waitFor();
-  await field(page).waitFor({ state: "detached" });
-  const question = page.waitForEvent("dialog");
-  await page.close({ runBeforeUnload: true });
-  expect((await question).type()).toBe("beforeunload");
-  await (await question).dismiss();
+test("what was written comes back when its page is gone, to whoever has written it, until it has arrived", async () => {
+  const [one, two] = [await web.another(), await web.another()];
+  const written = (page: Page) => expect.poll(() => field(page).inputValue());
+  const talk = async ({ page, visit }: typeof one, account?: string) => {
+    await visit("/chat", account);
+    await room(page, "写作互助").click();
+  };
+  await talk(one, "reader@example.com");
+  await talk(two);
+  await field(one.page).fill("还没说完的话");
+  await field(two.page).fill("另一句");
+  await isKept(two.page, "另一句");
+  await two.page.close({ runBeforeUnload: true });
+  await one.page.reload();
+  await room(one.page, "写作互助").click();
+  await written(one.page).toBe("还没说完的话");
 
-  await page.getByRole("button", { name: "打开个人资料" }).click();
-  const signOut = page.getByRole("button", { name: "登出" });
-  await signOut.first().click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
-  await page.getByRole("button", { name: "关闭", exact: true }).click();
-  await page.goBack();
-  await room(page, "写作互助").click();
-  expect(await field(page).inputValue()).toBe("还没说完的话");
-  await field(page).fill("");
-  await page.close({ runBeforeUnload: true });
-  await expect.poll(() => page.isClosed()).toBe(true);
+  // Whoever signs out has them again when they are back, and nobody else has.
+  await one.page.getByRole("button", { name: "打开个人资料" }).click();
+  await one.page.getByRole("button", { name: "登出" }).click();
+  await talk(one, "new@example.com");
+  await said(one.page, "留有人伸手去拿的那样。").waitFor();
+  await written(one.page).toBe("");
+  await talk(one, "reader@example.com");
+  await written(one.page).toBe("还没说完的话");
+
+  // The page ends before it is known whether the words have arrived.
+  const answer = web.site.hold("POST /rooms/messages", [503, "现在太忙了。"]);
+  await field(one.page).press("Enter");
+  await written(one.page).toBe("");
+  await one.page.reload();
+  answer();
+  await room(one.page, "写作互助").click();
+  await written(one.page).toBe("还没说完的话");
+
+  // What the other page has left comes when there is room for it.
+  await field(one.page).press("Enter");
+  await said(one.page, "还没说完的话").locator("time").waitFor();
+  await isKept(one.page, "还没说完的话", false);
+  await one.page.reload();
+  await room(one.page, "写作互助").click();
+  await written(one.page).toBe("另一句");
+  await field(one.page).fill("");
+  await isKept(one.page, "另一句", false);
+  await one.page.close({ runBeforeUnload: true });
+  await expect.poll(() => one.page.isClosed()).toBe(true);
 });

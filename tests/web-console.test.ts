@@ -85,9 +85,8 @@ test("nothing that is being written is lost to a reload, another card or another
 });
 
 test("a reader in another browser finds what the keeper has decided, and so does a second keeper", async () => {
-  const { page, visit, another, site } = web;
-  // The browser asks before it leaves what hasn't been saved.
-  page.on("dialog", dialog => void dialog.accept());
+  const { another, site } = web;
+  const { page, visit } = await another(true);
   await visit("/admin", KEEPER);
   const weekly = card(page, "weekly");
   await weekly.getByTitle("移除").first().click();

@@ -137,10 +137,12 @@ const Words = ({ label, className = "", words, value, onChoose }: WordsParts) =>
 export function NoticesPage({ user }: SettingsParts) {
   const settings = useSettings(user.id);
   const { blocked_notify_types = [] } = settings.value ?? {};
-  const { fields, changed, edit, drop } = useEdits({ blocked: blocked_notify_types }, "settings.notices");
+  const isBlocked = Object.fromEntries(notificationTypes.map(({ key }) => [key, blocked_notify_types.includes(key)]));
+  const { fields, changed, edit, drop } = useEdits<Record<string, boolean>>(isBlocked, "settings.notices");
   const saving = useAction(async () => {
-    await siteApi.put("/user/settings", { blocked_notify_types: fields.blocked });
-    settings.change(before => ({ ...before, blocked_notify_types: fields.blocked }));
+    const blocked = notificationTypes.map(({ key }) => key).filter(key => fields[key]);
+    await siteApi.put("/user/settings", { blocked_notify_types: blocked });
+    settings.change(before => ({ ...before, blocked_notify_types: blocked }));
     drop(changed);
     return "通知设置已保存";
   });
@@ -153,14 +155,7 @@ export function NoticesPage({ user }: SettingsParts) {
           <div className="l-form">
             <div>
               {notificationTypes.map(({ key, label }) => (
-                <Tick
-                  key={key}
-                  isOn={fields.blocked.includes(key)}
-                  onChange={isOn => {
-                    const others = fields.blocked.filter(one => one !== key);
-                    edit({ blocked: isOn ? [...others, key] : others });
-                  }}
-                >
+                <Tick key={key} isOn={!!fields[key]} onChange={isOn => edit({ [key]: isOn })}>
                   {label}
                 </Tick>
               ))}
@@ -169,7 +164,7 @@ export function NoticesPage({ user }: SettingsParts) {
               <ActionButton className="primary" action={saving}>
                 保存
               </ActionButton>
-              <Outcome of={{ ...saving, notice: changed.blocked ? "" : saving.notice }} />
+              <Outcome of={{ ...saving, notice: Object.keys(changed).length > 0 ? "" : saving.notice }} />
             </div>
           </div>
         )}

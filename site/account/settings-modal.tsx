@@ -1,10 +1,8 @@
 import { Activity, type ComponentType, useState } from "react";
 import { useNavigate } from "react-router";
 import type { SiteUser } from "../../contract/online";
-import { ask } from "../controls/ask";
 import { DialogBox } from "../controls/dialog";
 import { useOwnProfile } from "../controls/own-profile";
-import { isAnythingUnsaved } from "../controls/reader";
 import { useSession } from "../requests/session";
 import { settingsTabs } from "./account-labels";
 import { useProfileForm } from "./profile-form";
@@ -78,8 +76,7 @@ function Settings({ user, onClose }: { user: SiteUser; onClose(): void }) {
           <button
             type="button"
             className="l-leave"
-            onClick={async () => {
-              if (isAnythingUnsaved() && !(await ask("还有内容没有发出或保存，登出后就没有了。", "登出"))) return;
+            onClick={() => {
               // First to a page for everybody: this one may lead guests to the sign-in.
               leaveFor("/");
               logout();

@@ -1,24 +1,40 @@
 import { useEffect, useRef } from "react";
 import type { ForumSection } from "../../contract/online";
 import { useAction } from "../controls/use-action";
-import { useEdits } from "../controls/use-edits";
+import type { Edits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
 import { Notice } from "./notice";
 
+export const emptyPost = { title: "", content: "" };
+
+/** The section comes back with the words; by itself it doesn't outlast the page. */
+export type NewPost = typeof emptyPost & { section?: string };
+
 interface ComposeParts {
+  written: Edits<NewPost>;
   sections: ForumSection[];
-  section: string;
+  /** The section that is marked in the forum, or none. */
+  marked: string;
   onSection(id: string): void;
   onPublished(id: string): void;
 }
 
-const empty = { title: "", content: "" };
-
 /** A new post. What is written stays until it stands in the forum. */
-export function ComposeForm({ sections, section, onSection, onPublished }: ComposeParts) {
-  const { fields, edit, drop } = useEdits(empty, "forum.post");
+export function ComposeForm({
+  written: { fields, edit, drop },
+  sections,
+  marked,
+  onSection,
+  onPublished,
+}: ComposeParts) {
+  const { title, content } = fields;
+  const section = marked || fields.section || sections[0]?.id || "";
+  const write = (changed: Partial<NewPost>) => {
+    const next = { ...fields, section, ...changed };
+    edit({ ...changed, section: next.title || next.content ? next.section : undefined });
+  };
   const publishing = useAction(async () => {
-    const { id } = await siteApi.post<{ id: string }>("/forum/posts", { section_id: section, ...fields });
+    const { id } = await siteApi.post<{ id: string }>("/forum/posts", { section_id: section, title, content });
     drop(fields);
     onPublished(id);
   });
@@ -32,7 +48,13 @@ export function ComposeForm({ sections, section, onSection, onPublished }: Compo
     >
       <label>
         板块
-        <select value={section} onChange={({ target }) => onSection(target.value)}>
+        <select
+          value={section}
+          onChange={({ target }) => {
+            onSection(target.value);
+            write({ section: target.value });
+          }}
+        >
           {sections.map(({ id, name }) => (
             <option key={id} value={id}>
               {name}
@@ -40,7 +62,7 @@ export function ComposeForm({ sections, section, onSection, onPublished }: Compo
           ))}
         </select>
       </label>
-      <PostFields fields={fields} isResting={publishing.isBusy} onChange={edit} />
+      <PostFields fields={fields} isResting={publishing.isBusy} onChange={write} />
       <Notice of={publishing} />
       <button type="submit" className="wr-btn primary" disabled={publishing.isBusy}>
         {publishing.isBusy ? "正在处理…" : "发布"}
@@ -50,10 +72,10 @@ export function ComposeForm({ sections, section, onSection, onPublished }: Compo
 }
 
 interface FieldParts {
-  fields: typeof empty;
+  fields: typeof emptyPost;
   /** What is being sent can be read, and not changed. */
   isResting: boolean;
-  onChange(fields: Partial<typeof empty>): void;
+  onChange(fields: Partial<typeof emptyPost>): void;
 }
 
 export function PostFields({ fields, isResting, onChange }: FieldParts) {

@@ -9,11 +9,12 @@ import { PersonName } from "../controls/person";
 import { useKept } from "../controls/reader";
 import { change, type Store, usePart } from "../controls/store";
 import { Time } from "../controls/time";
+import { useEdits } from "../controls/use-edits";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
-import { ComposeForm } from "./compose-form";
+import { ComposeForm, emptyPost, type NewPost } from "./compose-form";
 import { PostView } from "./post-view";
 import "./community.css";
 import "./forum.css";
@@ -56,7 +57,10 @@ export function Forum({ name }: { name: string }) {
     });
     return items;
   }, `${shown.section} ${shown.type}`);
-  const [isWriting, setWriting] = useState(false);
+  const written = useEdits<NewPost>(emptyPost, "forum.post");
+  const [isWriting, setWriting] = useState<boolean>();
+  // Whoever comes back to a post that they haven't sent finds it open.
+  if (isWriting === undefined && (written.fields.title || written.fields.content)) setWriting(true);
   const composer = useRef<HTMLButtonElement>(null);
   const place = useRef(0);
   /** The row that was opened, and those beside it, since it may be gone afterwards. */
@@ -115,7 +119,7 @@ export function Forum({ name }: { name: string }) {
                 ref={composer}
                 type="button"
                 className={`wr-btn${isWriting ? "" : " primary"}`}
-                aria-expanded={isWriting}
+                aria-expanded={!!isWriting}
                 onClick={() => (isWriting ? endWriting() : setWriting(true))}
               >
                 发帖
@@ -126,8 +130,9 @@ export function Forum({ name }: { name: string }) {
           </div>
           <Activity mode={isWriting ? "visible" : "hidden"}>
             <ComposeForm
+              written={written}
               sections={known}
-              section={section || known[0]?.id || ""}
+              marked={section}
               onSection={section => change(marked, { section })}
               onPublished={id => {
                 endWriting();

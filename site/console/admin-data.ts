@@ -73,11 +73,8 @@ export function showPart<State>(
 }
 
 /** What somebody has chosen and written on a card: it is there again when they come back to the page. */
-export const useCardState = <State>(
-  name: string,
-  empty: State,
-  isUnsaved?: (store: Store<State>) => boolean,
-): Store<State> => useKept(`state of ${name}`, () => ({ state: empty, listeners: new Set() }), isUnsaved);
+export const useCardState = <State>(name: string, empty: State): Store<State> =>
+  useKept(`state of ${name}`, () => ({ state: empty, listeners: new Set() }));
 
 /** Does what somebody asks for, and says on the status line what came of it. */
 export const perform = (admin: AdminData, act: () => Promise<unknown>, isShared?: boolean): Promise<void> =>

@@ -3,7 +3,8 @@ import type { KeptLook } from "../../contract/administration";
 import type { SiteContact, ThemeColours } from "../../contract/online";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
-import { change, type Store, usePart } from "../controls/store";
+import { useWords } from "../controls/reader";
+import { change, usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { describeRequestError, siteApi } from "../requests/site-api";
@@ -16,7 +17,7 @@ import {
   wholeSiteUi,
 } from "../requests/site-ui";
 import { uploadFile } from "../requests/uploads";
-import { perform, useAdmin, useCard, useCardState } from "./admin-data";
+import { perform, useAdmin, useCard } from "./admin-data";
 import { Deed } from "./console-pieces";
 import { type Edits, laidOver, remaining, wordsOf } from "./edits";
 
@@ -36,7 +37,9 @@ const useField = (): SetField => use(FieldContext);
 /** How the site looks and what it calls itself. Nothing reaches a reader before it is saved. */
 export function UiWorkbench() {
   const { value: stored, reload, change: show } = useCard("look", loadLook);
-  const state = useCardState<{ edits: Edits }>("look", { edits: {} }, isEdited);
+  const state = useWords<{ edits: Edits }>("edits of look", { edits: {} }, state =>
+    isEdited(state) ? state : undefined,
+  );
   const edits = usePart(state, ({ edits }) => edits);
 
   const set: SetField = (path, value) => {
@@ -49,7 +52,7 @@ export function UiWorkbench() {
 
   /** Only this takes away what hasn't been saved. */
   async function loadAnew(): Promise<void> {
-    if (isEdited(state) && !(await ask("对外观的修改还没有保存。", "舍弃修改"))) return;
+    if (isEdited(state.state) && !(await ask("对外观的修改还没有保存。", "舍弃修改"))) return;
     const newest = await loadLook();
     if (stored) show(() => newest);
     else await reload();
@@ -94,7 +97,7 @@ export function UiWorkbench() {
   );
 }
 
-const isEdited = ({ state }: Store<{ edits: Edits }>): boolean => Object.keys(state.edits).length > 0;
+const isEdited = ({ edits }: { edits: Edits }): boolean => Object.keys(edits).length > 0;
 
 const loadLook = async (): Promise<Workbench> => workbenchOf(await siteApi.get<KeptLook>("/admin/ui"));
 

@@ -1,5 +1,8 @@
 import { type ComponentType, createContext, Fragment, type ReactNode, use, useEffect, useState } from "react";
+import { useHost } from "../requests/host";
 import { useSession } from "../requests/session";
+import { keepWords } from "./kept-words";
+import type { Store } from "./store";
 import { WordingContext } from "./wording";
 
 interface ReadyParts {
@@ -32,55 +35,70 @@ function Waiting() {
   );
 }
 
-interface Kept {
-  value: unknown;
-  isUnsaved?(): boolean;
+interface Memory {
+  /** Empty for a guest, and where there is only the one reader. */
+  reader: string;
+  kept: Map<string, unknown>;
+  /** Leaves what they have written to their next page. */
+  leave: Set<() => void>;
 }
 
-const KeptContext = createContext(new Map<string, Kept>());
+const createMemory = (reader: string): Memory => ({ reader, kept: new Map(), leave: new Set() });
 
-const SIGN_OUT = "l-signout";
-
-/** Whether anything is kept that would be gone once the reader has signed out. */
-export const isAnythingUnsaved = (): boolean => !dispatchEvent(new Event(SIGN_OUT, { cancelable: true }));
+const MemoryContext = createContext(createMemory(""));
 
 /** What belongs to whoever reads: a page, a dialog. For somebody else it begins anew, and nothing of the old one is left. */
 export function OfReader({ children }: { children: ReactNode }) {
-  return <Reader key={useSession().user?.id ?? ""}>{children}</Reader>;
+  const { user } = useSession();
+  return (
+    <Reader key={user?.id ?? ""} id={user?.id ?? ""}>
+      {children}
+    </Reader>
+  );
 }
 
-/** The same where there is only the one reader. */
-export function Reader({ children }: { children: ReactNode }) {
-  const [kept] = useState(() => new Map<string, Kept>());
-  useEffect(() => {
-    const object = (event: Event) => {
-      if ([...kept.values()].some(one => one.isUnsaved?.())) event.preventDefault();
-    };
-    const moments = ["beforeunload", SIGN_OUT];
-    for (const moment of moments) addEventListener(moment, object);
-    return () => {
-      for (const moment of moments) removeEventListener(moment, object);
-    };
-  }, [kept]);
-  return <KeptContext value={kept}>{children}</KeptContext>;
+function Reader({ id, children }: { id: string; children: ReactNode }) {
+  const [memory] = useState(() => createMemory(id));
+  useEffect(
+    () => () => {
+      for (const leave of memory.leave) leave();
+    },
+    [memory],
+  );
+  return <MemoryContext value={memory}>{children}</MemoryContext>;
+}
+
+/** A value that is there again when the same reader comes back to the page. Without a name, it goes with the page. */
+export function useKept<Value>(name: string | undefined, create: () => Value): Value {
+  const { kept } = use(MemoryContext);
+  const [value] = useState(() => {
+    if (name === undefined) return create();
+    if (!kept.has(name)) kept.set(name, create());
+    return kept.get(name) as Value;
+  });
+  return value;
 }
 
 /**
- * A value that is there again when the same reader comes back to the page. Without a name, it goes with the page. As long as
- * it is unsaved, the window asks before it goes, whatever page is open by then.
+ * The same for what somebody writes: it also outlasts the window, and whoever signs out finds it when they are back.
+ * `wordsIn` gives what of it does, and nothing as long as nothing is written. No secret may be among it.
  */
-export function useKept<Value>(
+export function useWords<State extends object>(
   name: string | undefined,
-  create: () => Value,
-  isUnsaved?: (value: Value) => boolean,
-): Value {
-  const kept = use(KeptContext);
-  const [value] = useState(() => {
-    const known = name !== undefined && kept.get(name);
-    if (known) return known.value as Value;
-    const value = create();
-    if (name !== undefined) kept.set(name, { value, isUnsaved: () => !!isUnsaved?.(value) });
-    return value;
+  empty: State,
+  wordsIn: (state: State) => State | undefined,
+): Store<State> {
+  const { reader, leave } = use(MemoryContext);
+  const { application } = useHost();
+  return useKept(name, () => {
+    const store: Store<State> = { state: empty, listeners: new Set() };
+    if (name === undefined) return store;
+    leave.add(keepWords(store, `${reader}:${name}`, wordsIn));
+    // There each story's window has a storage of its own, and the next one about the same world may be another's.
+    if (application)
+      addEventListener("beforeunload", event => {
+        if (wordsIn(store.state)) event.preventDefault();
+      });
+    return store;
   });
-  return value;
 }

@@ -1,5 +1,5 @@
-import { useKept } from "./reader";
-import { change, type Store, usePart } from "./store";
+import { useWords } from "./reader";
+import { change, usePart } from "./store";
 
 export interface Edits<Fields> {
   /** The newest record, with what the reader has written over it. */
@@ -18,7 +18,11 @@ export interface Edits<Fields> {
  * answer takes away what was written. What nobody has touched follows it, and so does what was typed back to how it was.
  */
 export function useEdits<Fields extends object>(record: Fields, keptAs?: string): Edits<Fields> {
-  const store = useKept(keptAs, createEdits<Fields>, ({ state }) => !isEmpty(differing(state.written, state.before)));
+  const store = useWords<State<Fields>>(keptAs, nothing, state => {
+    // A tick that wasn't saved is no words, and would seem to hold another day.
+    const isTick = (value: unknown) => typeof value === "boolean";
+    return Object.values(differing(state.written, state.before)).every(isTick) ? undefined : state;
+  });
   const state = usePart(store, state => state);
   const changed = changesOf(state, record);
   return {
@@ -49,8 +53,6 @@ interface State<Fields> {
 }
 
 const nothing = { written: {}, before: {} };
-
-const createEdits = <Fields>(): Store<State<Fields>> => ({ state: nothing, listeners: new Set() });
 
 const changesOf = <Fields>({ written, before }: State<Fields>, record: Fields): Partial<Fields> =>
   differing(differing(written, before), record);

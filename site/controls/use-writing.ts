@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { isSameTree } from "../../contract/clone-tree";
-import { useKept } from "./reader";
-import { change, type Store, usePart } from "./store";
+import { useWords } from "./reader";
+import { change, usePart } from "./store";
 import { type Action, useAction } from "./use-action";
 
 export interface Writing<Fields> {
@@ -14,65 +14,75 @@ export interface Writing<Fields> {
   sent: Fields[];
 }
 
+/** What is written, and what is on its way: that comes back too, should the page end before it is there. */
+type Written<Fields> = Pick<Writing<Fields>, "fields" | "sent">;
+
 /**
  * What somebody writes and sends: a comment, a post, a message. It leaves the fields at once, so that one can write on, and
  * comes back before what has been written since when it couldn't be sent. Under a name of its own it waits for the reader
- * while they are on another page.
+ * while they are elsewhere. Fields that aren't in `empty` stay as they are when the others are sent.
  */
 export function useWriting<Fields extends Record<string, unknown>>(
   empty: Fields,
   send: (fields: Fields) => Promise<unknown>,
   keptAs?: string,
 ): Writing<Fields> {
-  const store = useKept<Store<Fields>>(
-    keptAs,
-    () => ({ state: empty, listeners: new Set() }),
-    ({ state }) => !isSameTree(state, empty),
-  );
-  const [way] = useState<Store<{ sent: Fields[] }>>(() => ({ state: { sent: [] }, listeners: new Set() }));
+  const isEmpty = (fields: Fields) => isSameTree(fields, { ...fields, ...empty });
+  const withSent = ({ fields, sent }: Written<Fields>): Fields =>
+    [...sent, fields].reduce((before, after) => joined(before, after, empty));
+  const store = useWords<Written<Fields>>(keptAs, { fields: empty, sent: [] }, state => {
+    const fields = withSent(state);
+    return isEmpty(fields) ? undefined : { fields, sent: [] };
+  });
+  /** What this page sends. Another visit to it may still be sending, too. */
+  const [way] = useState<Fields[]>([]);
   const word = useComposedWord();
+  const write: Writing<Fields>["write"] = changed => {
+    const { fields } = store.state;
+    change(store, { fields: { ...fields, ...(typeof changed === "function" ? changed(fields) : changed) } });
+  };
+  const others = (sent: Fields[]) => store.state.sent.filter(one => !sent.includes(one));
   const sending = useAction(async () => {
     let told: unknown;
     try {
-      for (let [next] = way.state.sent; next; [next] = way.state.sent) {
+      for (let [next] = way; next; [next] = way) {
         told = await send(next);
-        change(way, { sent: way.state.sent.slice(1) });
+        way.shift();
+        change(store, { sent: others([next]) });
       }
     } catch (error) {
       await word.current;
-      const since = [...way.state.sent.slice(1), store.state];
-      change(
-        store,
-        since.reduce((before, after) => joined(before, after, empty), way.state.sent[0] as Fields),
-      );
-      change(way, { sent: [] });
+      const sent = way.splice(0);
+      change(store, { fields: withSent({ ...store.state, sent }), sent: others(sent) });
       throw error;
     }
     return told;
   });
   return {
-    fields: usePart(store, state => state),
-    write: changed => change(store, typeof changed === "function" ? changed(store.state) : changed),
+    fields: usePart(store, state => state.fields),
+    write,
     sending: {
       ...sending,
       async run() {
+        const { fields, sent } = store.state;
         // Pressed twice, the button has sent everything with the first press.
-        if (way.state.sent.length > 0 && isSameTree(store.state, empty)) return;
-        change(way, { sent: [...way.state.sent, store.state] });
-        change(store, empty);
+        if (way.length > 0 && isEmpty(fields)) return;
+        way.push(fields);
+        change(store, { fields: { ...fields, ...empty }, sent: [...sent, fields] });
         await sending.run();
       },
     },
-    sent: usePart(way, state => state.sent),
+    sent: usePart(store, state => state.sent),
   };
 }
 
 function joined<Fields extends Record<string, unknown>>(sent: Fields, since: Fields, empty: Fields): Fields {
-  const members = Object.keys(sent).map(name => {
+  const members = Object.keys({ ...sent, ...since }).map(name => {
     const [before, after] = [sent[name], since[name]];
     if (after === empty[name]) return [name, before];
     if (Array.isArray(before) && Array.isArray(after)) return [name, [...before, ...after]];
-    return [name, typeof before === "string" && before ? `${before}\n${after}` : after];
+    // What was meant to bear no name still is, whatever has been chosen since.
+    return [name, typeof before === "string" && before ? `${before}\n${after}` : before === true || after];
   });
   return Object.fromEntries(members) as Fields;
 }

@@ -5,8 +5,6 @@ import { exactTime } from "../../kit/dates";
 import { ask } from "../controls/ask";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
-import { useKept } from "../controls/reader";
-import { change, type Store, usePart } from "../controls/store";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useWriting } from "../controls/use-writing";
@@ -135,23 +133,14 @@ const Said = ({ comment, children }: { comment: CommentReply; children: ReactNod
 
 const ratings = [2, 4, 6, 8, 10];
 
+/** Whoever wants to bear no name bears none in the next comment either. */
+type OwnComment = { content: string; rating: number; is_anonymous?: boolean };
+
 function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unknown> }) {
-  // It stays ticked as long as the words wait, or they would go out under the reader's name.
-  const author = useKept<Store<{ is_anonymous: boolean }>>(`comment as ${world}`, () => ({
-    state: { is_anonymous: false },
-    listeners: new Set(),
-  }));
-  const as = usePart(author, state => state);
-  const { fields, write, sending } = useWriting(
+  const { fields, write, sending } = useWriting<OwnComment>(
     { content: "", rating: 0 },
     async fields => {
-      try {
-        await siteApi.post("/apps/comments", { app_id: world, ...fields, ...as });
-      } catch (error) {
-        // What comes back was meant to bear no name, whatever has been chosen since.
-        if (as.is_anonymous) change(author, as);
-        throw error;
-      }
+      await siteApi.post("/apps/comments", { app_id: world, is_anonymous: false, ...fields });
       await onSent();
     },
     `comment ${world}`,
@@ -181,8 +170,8 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
         <label>
           <input
             type="checkbox"
-            checked={as.is_anonymous}
-            onChange={({ target }) => change(author, { is_anonymous: target.checked })}
+            checked={!!fields.is_anonymous}
+            onChange={({ target }) => write({ is_anonymous: target.checked })}
           />
           匿名
         </label>

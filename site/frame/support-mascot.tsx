@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import type { SiteContact, SiteLook } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
-import { OfReader, useKept } from "../controls/reader";
-import { change, type Store, usePart } from "../controls/store";
+import { OfReader, useWords } from "../controls/reader";
+import { change, usePart } from "../controls/store";
 import { openSupport, SUPPORT_OPEN, type SupportRequest, type SupportTab } from "../controls/support";
 import { Translated } from "../controls/translated";
 import { useLoaded } from "../controls/use-loaded";
@@ -44,13 +44,11 @@ interface SupportParts extends MascotParts {
   onClose(): void;
 }
 
+const blank: SupportMemory = { category: "投诉", content: "", contact: "", page: 1 };
+
 function Support({ ui: { mascot }, contact, isOpen, ...parts }: SupportParts) {
   const { t } = useLanguage();
-  const store = useKept<Store<SupportMemory>>(
-    "support",
-    () => ({ state: { category: "投诉", content: "", contact: "", page: 1 }, listeners: new Set() }),
-    ({ state }) => state.content !== "",
-  );
+  const store = useWords<SupportMemory>("support", blank, state => (state.content ? state : undefined));
   const memory = usePart(store, state => state);
   const panel = useLoaded(() => import("./support-panel"), isOpen ? "panel" : null, { isReadOnce: true });
   if (!isOpen) return null;

@@ -7,7 +7,7 @@ import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
 import { pressOnce } from "../../kit/press-once";
 import { keepFocus } from "../controls/keep-focus";
-import { OfReader, Reader, WhenReady } from "../controls/reader";
+import { OfReader, WhenReady } from "../controls/reader";
 import { askOverDialogs } from "../controls/unsaved";
 import { PlayPage } from "../play/play-page";
 import { HostContext } from "../requests/host";
@@ -52,14 +52,7 @@ function draw(): void {
               <Suspense fallback={<p className="loading">加载中…</p>}>
                 <Routes>
                   <Route path="/studio/*" element={<Studio />} />
-                  <Route
-                    path="/play/:id"
-                    element={
-                      <Reader>
-                        <PlayPage early={early} />
-                      </Reader>
-                    }
-                  />
+                  <Route path="/play/:id" element={<PlayPage early={early} />} />
                   <Route path="*" element={<p className="empty">页面不存在</p>} />
                 </Routes>
               </Suspense>

@@ -2,8 +2,8 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
 import { Outcome } from "../controls/outcome";
-import { useKept } from "../controls/reader";
-import { change, type Store, usePart } from "../controls/store";
+import { useWords } from "../controls/reader";
+import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -45,7 +45,7 @@ function Reviews() {
   const [tab, setTab] = useState<Tab>("ip");
   const [chosen, choose] = useState("");
   // By work: its author may hand in another edition while somebody writes about this one.
-  const written = useKept("reviews", createNotes, ({ state }) => [...state.notes.values()].some(note => note !== ""));
+  const written = useWords("reviews", noNotes, state => ([...state.notes.values()].some(Boolean) ? state : undefined));
   const notes = usePart(written, state => state.notes);
   const queue = useLoaded(async () => {
     const { items } = await siteApi.get<{ items: Review[] }>(paths[tab]);
@@ -165,10 +165,7 @@ function Reviews() {
   );
 }
 
-const createNotes = (): Store<{ notes: ReadonlyMap<string, string> }> => ({
-  state: { notes: new Map() },
-  listeners: new Set(),
-});
+const noNotes = { notes: new Map<string, string>() as ReadonlyMap<string, string> };
 
 /** In a narrow window it lies below the queue. */
 const showDetail = (detail: HTMLElement | null) => detail?.scrollIntoView();

@@ -1,0 +1,59 @@
+import { holdName, onceLeft } from "../requests/hold-name";
+import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-marks";
+import { readSessionValue, writeSessionValue } from "../requests/page-memory";
+import { change, type Store } from "./store";
+
+/**
+ * Notes what somebody writes, should its page end before it is sent. `wordsIn` gives what is to come back, and nothing once it
+ * is sent or emptied.
+ *
+ * Each page notes what is written there. What one has left that is gone comes back where nothing has been written yet, and
+ * is noted from there on; if there is more of it, the rest waits for the next page. Gives what leaves the words to others.
+ */
+export function keepWords<State extends object>(
+  store: Store<State>,
+  name: string,
+  wordsIn: (state: State) => State | undefined,
+): () => void {
+  const key = `ltxy-words:${name}|`;
+  const untouched = store.state;
+  let mark = key + crypto.randomUUID();
+  let held: Promise<(() => void) | null> | undefined;
+  let isOver = false;
+
+  function hold(name: string, free: typeof held): void {
+    mark = name;
+    held = free;
+    writeSessionValue(key, name);
+  }
+
+  store.listeners.add(() => {
+    const words = wordsIn(store.state);
+    if (words) {
+      // Before another page can see the mark.
+      if (!held) hold(mark, holdName(mark));
+      keepMark(mark, words);
+    } else if (held) dropMark(mark);
+  });
+
+  async function take(left: string): Promise<void> {
+    const free = await holdName(left, onceLeft());
+    const words = free && (await readMark<State>(left));
+    if (words && typeof words === "object" && store.state === untouched && !isOver) {
+      hold(left, Promise.resolve(free));
+      change(store, words);
+    } else free?.();
+  }
+
+  void allMarks().then(async marks => {
+    const left = marks.filter(one => one.startsWith(key));
+    // First what stood in this very tab.
+    const own = left.find(one => one === readSessionValue(key));
+    if (own) await take(own);
+    for (const one of left) if (one !== own) void take(one);
+  });
+  return () => {
+    isOver = true;
+    void held?.then(free => free?.());
+  };
+}
