@@ -211,6 +211,15 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
     await button(page, "整理成小说").click();
     await page.getByText("可直接编辑").waitFor();
     expect(await text(page)).toBe(before);
+    await page.keyboard.press("Escape");
+
+    // Where only the story leads to its manuscript, that is lost with it.
+    const row = page.locator(".l-sessions li", { has: page.locator("[aria-pressed=true]") });
+    await row.hover();
+    await row.getByTitle("删除该会话").click();
+    const question = await page.getByRole("alertdialog").locator("p").innerText();
+    expect(question.includes("书稿")).toBe(home.manuscripts.length === 1);
+    await button(page, "取消").click();
   });
 });
 

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from "react";
 import { ask } from "../controls/ask";
 import { usePart } from "../controls/store";
+import { useAction } from "../controls/use-action";
 import { deleteConversation, openConversation } from "./conversations";
 import type { Play } from "./play-state";
 
@@ -46,6 +47,8 @@ interface ListParts {
   play: Play;
   /** Asked before a conversation is deleted. */
   question: string;
+  /** What else one takes along, in a sentence behind the question. */
+  findLoss?(id: string): Promise<string>;
   /** What the button that deletes one shows. */
   sign: string;
   /** Whether it is known that there are no others. */
@@ -53,13 +56,14 @@ interface ListParts {
   onClose(): void;
 }
 
-export function ConversationList({ play, question, sign, isComplete = true, onClose }: ListParts) {
+export function ConversationList({ play, question, findLoss, sign, isComplete = true, onClose }: ListParts) {
   const conversations = usePart(play, state => state.conversations);
   const openId = usePart(play, state => state.openId);
 
-  async function remove(id: string): Promise<void> {
-    if (await ask(question, "删除会话")) await deleteConversation(play, id);
-  }
+  const remove = useAction(async (id: string) => {
+    const loss = (await findLoss?.(id)) ?? "";
+    if (await ask(question + loss, "删除会话")) await deleteConversation(play, id);
+  });
 
   return (
     <ul className="l-sessions">
@@ -83,7 +87,7 @@ export function ConversationList({ play, question, sign, isComplete = true, onCl
             className="l-drop"
             title="删除该会话"
             aria-label={`删除${name}`}
-            onClick={() => void remove(id)}
+            onClick={() => void remove.run(id)}
           >
             {sign}
           </button>

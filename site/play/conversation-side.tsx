@@ -1,12 +1,15 @@
 import { useState } from "react";
 import { useLocation, useNavigate } from "react-router";
+import type { OpenedNovel } from "../../contract/novel";
 import type { WorldApp } from "../../contract/play";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "../conversation/conversations";
 import { stopEditing } from "../conversation/play-edits";
 import type { Play } from "../conversation/play-state";
 import { ConversationList, SidePanel } from "../conversation/side-panel";
+import { useHost } from "../requests/host";
 import { pathOf, signInPath } from "../requests/return-path";
+import { siteApi } from "../requests/site-api";
 import { WorldIcon } from "../worlds/world-icon";
 
 interface SideParts {
@@ -27,7 +30,18 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
   const navigate = useNavigate();
   const location = useLocation();
 
+  const { application } = useHost();
+
   const beginning = useAction(() => beginConversation(play));
+
+  /** The service keeps it, but only the application lists manuscripts without their conversations. */
+  async function findManuscript(conversation_id: string): Promise<string> {
+    const place = { conversation_id, expected_app_id: world.id };
+    const novel = await siteApi
+      .post<OpenedNovel>("/conversations/novel", { ...place, action: "open" })
+      .catch(() => null);
+    return novel?.revision ? "它的书稿以后也打不开了，需要的话请先导出。" : "";
+  }
 
   async function goBack(): Promise<void> {
     if (await stopEditing(play)) await navigate(`/${place.isPreview ? "studio" : "app"}/${place.id}`);
@@ -83,7 +97,13 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
         )}
       </div>
       {hasDetail && <Detail world={world} onRate={place.isPreview ? undefined : onRate} />}
-      <ConversationList play={play} question="确定删除该会话？" sign="✕" onClose={onClose} />
+      <ConversationList
+        play={play}
+        question="确定删除该会话？"
+        findLoss={application ? undefined : findManuscript}
+        sign="✕"
+        onClose={onClose}
+      />
     </SidePanel>
   );
 }
