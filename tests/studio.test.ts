@@ -141,8 +141,14 @@ inEachHome({ books: [book] }, home => {
     await other.waitForSelector("#summary");
     await other.fill("#summary", "另一扇窗里没保存的一句");
     await isKept(other, "另一扇窗里没保存的一句");
+    const wish = () => page.getByRole("textbox", { name: "AI 辅助创作" });
+    await wish().fill("这扇窗里的要求。");
+    await isKept(page, "这扇窗里的要求。");
+    await other.getByLabel("测试消息").fill("那扇窗里的试玩。");
+    await isKept(other, "那扇窗里的试玩。");
     await page.close({ runBeforeUnload: false });
     await open();
+    expect(await wish().inputValue()).toBe("这扇窗里的要求。");
     await page.fill("#description", "这里写的介绍");
     await save();
     expect(await button("恢复本机草稿").count()).toBe(0);

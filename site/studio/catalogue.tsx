@@ -58,7 +58,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
     await siteApi.del(`/my/apps/${id}`, {});
     if (user) {
       void dropAllDrafts(user.id, id);
-      dropWishes(user.id, id);
+      void dropWishes(user.id, id);
     }
     await refreshWorks(catalogue);
   });

@@ -26,7 +26,7 @@ import {
   type Words,
 } from "./kept-drafts";
 import type { appFieldLabels } from "./studio-choices";
-import { keepWishes, type Wishes } from "./wishes";
+import { keepWish, type Wishes } from "./wishes";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
 export const SAVED = "已保存 ✓";
@@ -118,9 +118,8 @@ export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void 
   change(editor, { assist: { ...editor.state.assist, ...fields } });
 
 export function setWish(editor: WorkEditor, field: keyof Wishes, text: string): void {
-  const wishes = { ...editor.state.wishes, [field]: text };
-  change(editor, { wishes });
-  keepWishes(editor.userId, editor.id, wishes);
+  change(editor, { wishes: { ...editor.state.wishes, [field]: text } });
+  keepWish(editor.userId, editor.id, field, text);
 }
 
 export function createEditor(userId: string, { app, config }: DraftView, wishes: Wishes = {}): WorkEditor {
