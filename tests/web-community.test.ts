@@ -154,6 +154,9 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("button", { name: "的题目" }).click();
 
   await second.getByRole("button", { name: "🏮 论坛" }).click();
+  // A post that isn't finished stays open above the list, and is in nobody's way there.
+  await second.getByRole("button", { name: "发帖" }).click();
+  await second.locator("input:focus").fill("半个标题");
   await second.getByRole("button", { name: "的题目" }).click();
   // It is read out in the list's place, and so is what comes of a comment.
   await expect.poll(focused(second)).toBe(`${HOSTILE}的题目`);

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import type { Ref } from "react";
 import type { ForumSection } from "../../contract/online";
 import { useAction } from "../controls/use-action";
 import type { Edits } from "../controls/use-edits";
@@ -17,6 +17,8 @@ interface ComposeParts {
   marked: string;
   onSection(id: string): void;
   onPublished(id: string): void;
+  /** Leads to the title. */
+  ref: Ref<HTMLInputElement>;
 }
 
 /** A new post. What is written stays until it stands in the forum. */
@@ -26,6 +28,7 @@ export function ComposeForm({
   marked,
   onSection,
   onPublished,
+  ref,
 }: ComposeParts) {
   const { title, content } = fields;
   const section = marked || fields.section || sections[0]?.id || "";
@@ -62,7 +65,7 @@ export function ComposeForm({
           ))}
         </select>
       </label>
-      <PostFields fields={fields} isResting={publishing.isBusy} onChange={write} />
+      <PostFields ref={ref} fields={fields} isResting={publishing.isBusy} onChange={write} />
       <Notice of={publishing} />
       <button type="submit" className="wr-btn primary" disabled={publishing.isBusy}>
         {publishing.isBusy ? "正在处理…" : "发布"}
@@ -76,32 +79,29 @@ interface FieldParts {
   /** What is being sent can be read, and not changed. */
   isResting: boolean;
   onChange(fields: Partial<typeof emptyPost>): void;
+  /** Leads to the title. */
+  ref: Ref<HTMLInputElement>;
 }
 
-export function PostFields({ fields, isResting, onChange }: FieldParts) {
-  const first = useRef<HTMLInputElement>(null);
-  // Each time that the reader opens them.
-  useEffect(() => first.current?.focus({ preventScroll: true }), []);
-  return (
-    <>
-      <input
-        ref={first}
-        className="l-compose-title"
-        placeholder="标题"
-        aria-label="标题"
-        translate="no"
-        readOnly={isResting}
-        value={fields.title}
-        onChange={({ target }) => onChange({ title: target.value })}
-      />
-      <textarea
-        rows={5}
-        placeholder="内容"
-        aria-label="内容"
-        readOnly={isResting}
-        value={fields.content}
-        onChange={({ target }) => onChange({ content: target.value })}
-      />
-    </>
-  );
-}
+export const PostFields = ({ fields, isResting, onChange, ref }: FieldParts) => (
+  <>
+    <input
+      ref={ref}
+      className="l-compose-title"
+      placeholder="标题"
+      aria-label="标题"
+      translate="no"
+      readOnly={isResting}
+      value={fields.title}
+      onChange={({ target }) => onChange({ title: target.value })}
+    />
+    <textarea
+      rows={5}
+      placeholder="内容"
+      aria-label="内容"
+      readOnly={isResting}
+      value={fields.content}
+      onChange={({ target }) => onChange({ content: target.value })}
+    />
+  </>
+);

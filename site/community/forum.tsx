@@ -1,4 +1,5 @@
 import { Activity, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useLocation, useNavigate } from "react-router";
 import type { ForumPost, ForumSection } from "../../contract/online";
 import { calendarDay } from "../../kit/dates";
@@ -62,6 +63,7 @@ export function Forum({ name }: { name: string }) {
   // Whoever comes back to a post that they haven't sent finds it open.
   if (isWriting === undefined && (written.fields.title || written.fields.content)) setWriting(true);
   const composer = useRef<HTMLButtonElement>(null);
+  const title = useRef<HTMLInputElement>(null);
   const place = useRef(0);
   /** The row that was opened, and those beside it, since it may be gone afterwards. */
   const rows = useRef<(HTMLElement | null | undefined)[]>([]);
@@ -74,6 +76,10 @@ export function Forum({ name }: { name: string }) {
   function show(section: string, type: Order): void {
     change(marked, { section });
     setShown({ section, type });
+  }
+  function beginWriting(): void {
+    flushSync(() => setWriting(true));
+    title.current?.focus({ preventScroll: true });
   }
   /** The list follows to the section that was marked meanwhile. */
   function endWriting(): void {
@@ -120,7 +126,7 @@ export function Forum({ name }: { name: string }) {
                 type="button"
                 className={`wr-btn${isWriting ? "" : " primary"}`}
                 aria-expanded={!!isWriting}
-                onClick={() => (isWriting ? endWriting() : setWriting(true))}
+                onClick={isWriting ? endWriting : beginWriting}
               >
                 发帖
               </button>
@@ -130,6 +136,7 @@ export function Forum({ name }: { name: string }) {
           </div>
           <Activity mode={isWriting ? "visible" : "hidden"}>
             <ComposeForm
+              ref={title}
               written={written}
               sections={known}
               marked={section}

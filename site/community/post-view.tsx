@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ForumPost, OpenedPost } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
 import { speak } from "../../kit/speak";
@@ -173,6 +173,8 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
     { title: post.title, content: post.content, revision: post.revision },
     `edit ${post.id}`,
   );
+  const title = useRef<HTMLInputElement>(null);
+  useEffect(() => title.current?.focus({ preventScroll: true }), []);
   /** The post has changed elsewhere. The author knows it, and sees the newer text below. */
   const [isTold, setTold] = useState(false);
   const saving = useAction(async () => {
@@ -207,7 +209,7 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
           void saving.run();
         }}
       >
-        <PostFields fields={fields} isResting={saving.isBusy} onChange={edit} />
+        <PostFields ref={title} fields={fields} isResting={saving.isBusy} onChange={edit} />
         <Notice of={saving} />
         <div className="ui-actions">
           <button type="button" className="wr-btn" disabled={saving.isBusy} onClick={() => void cancel()}>
