@@ -268,18 +268,25 @@ inEachHome({ books, saves }, home => {
       return page.getByLabel("个人 CSS");
     };
     const style = ".bubble { color: red }";
+    const isBack = async () => {
+      const field = await openStyle();
+      await expect.poll(() => field.inputValue()).toBe(style);
+    };
     await (await openStyle()).fill(style);
     await isKept(page, style);
     await page.keyboard.press("Escape");
-    // The application's next window may not know it, and asks.
-    if (home.asksForPlaces) await home.stay(page);
-    else {
-      await page.close({ runBeforeUnload: true });
-      await until(() => page.isClosed());
-      await open(book.id, "second");
+    // The application's next window may not know it, and asks, but not again about what came back.
+    if (home.asksForPlaces) {
+      await home.stay(page);
+      await home.reload(page);
+      await isBack();
+      await page.keyboard.press("Escape");
     }
-    const field = await openStyle();
-    await expect.poll(() => field.inputValue()).toBe(style);
+    await page.close({ runBeforeUnload: true });
+    await until(() => page.isClosed());
+    await open(book.id, "second");
+    if (home.asksForPlaces) await (await openStyle()).fill(style);
+    else await isBack();
     await press("保存并应用");
     await page.getByText("个人 CSS 已保存并生效").waitFor();
     const colour = () =>

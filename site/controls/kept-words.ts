@@ -3,20 +3,28 @@ import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-mark
 import { readSessionValue, writeSessionValue } from "../requests/page-memory";
 import { change, type Store } from "./store";
 
+interface KeptWords {
+  /** Whether anything has been written since the page began, beside what came back. */
+  areNew(): boolean;
+  /** Leaves them to the next page. */
+  leave(): void;
+}
+
 /**
  * Notes what somebody writes, should its page end before it is sent. `wordsIn` gives what is to come back, and nothing once it
  * is sent or emptied.
  *
  * Each page notes what is written there. What one has left that is gone comes back where nothing has been written yet, and
- * is noted from there on; if there is more of it, the rest waits for the next page. Gives what leaves the words to others.
+ * is noted from there on; if there is more of it, the rest waits for the next page.
  */
 export function keepWords<State extends object>(
   store: Store<State>,
   name: string,
   wordsIn: (state: State) => State | undefined,
-): () => void {
+): KeptWords {
   const key = `ltxy-words:${name}|`;
   const untouched = store.state;
+  let found = untouched;
   let mark = key + crypto.randomUUID();
   let held: Promise<(() => void) | null> | undefined;
   let isOver = false;
@@ -42,6 +50,7 @@ export function keepWords<State extends object>(
     if (words && typeof words === "object" && store.state === untouched && !isOver) {
       hold(left, Promise.resolve(free));
       change(store, words);
+      found = store.state;
     } else free?.();
   }
 
@@ -52,8 +61,11 @@ export function keepWords<State extends object>(
     if (own) await take(own);
     for (const one of left) if (one !== own) void take(one);
   });
-  return () => {
-    isOver = true;
-    void held?.then(free => free?.());
+  return {
+    areNew: () => store.state !== found && !!wordsIn(store.state),
+    leave() {
+      isOver = true;
+      void held?.then(free => free?.());
+    },
   };
 }

@@ -93,11 +93,12 @@ export function useWords<State extends object>(
   return useKept(name, () => {
     const store: Store<State> = { state: empty, listeners: new Set() };
     if (name === undefined) return store;
-    leave.add(keepWords(store, `${reader}:${name}`, wordsIn));
+    const words = keepWords(store, `${reader}:${name}`, wordsIn);
+    leave.add(words.leave);
     // There each story's window has a storage of its own, and the next one about the same world may be another's.
     if (application)
       addEventListener("beforeunload", event => {
-        if (wordsIn(store.state)) event.preventDefault();
+        if (words.areNew()) event.preventDefault();
       });
     return store;
   });
