@@ -30,7 +30,8 @@ export function FirstEncounter() {
   });
   useEffect(() => {
     void readKept(place).then(written => {
-      for (const field of fieldsOf(form.current)) field.value = textOf(written[field.name]);
+      // Somebody may be writing by now.
+      for (const field of fieldsOf(form.current)) field.value ||= textOf(written[field.name]);
     });
   }, [place]);
 
