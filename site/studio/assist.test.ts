@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { aiFillAll, applySuggestion, type TalkField } from "./assist";
 import { editorWith } from "./test-editor";
-import { isWrittenOn, setConfigField, takeBack } from "./work-editor";
+import { isWrittenOn, replaceWords, setConfigField, takeBack } from "./work-editor";
 
 const texts = (count: number) => Array.from({ length: count }, (_, at) => `${at}`);
 const entries = (count: number) => texts(count).map(name => ({ name, keywords: ["潮", "汐"], content: "…" }));
@@ -37,6 +37,16 @@ test("one is asked before later words go back with a model's", () => {
   expect(isWrittenOn(editor)).toBe(true);
   void takeBack(editor);
   expect([editor.state.config.opening_statement, isWrittenOn(editor)]).toEqual(["旧", false]);
+});
+
+test("an entry that its author wrote beside a model's stays when those go back", () => {
+  const [own, given, later] = [{ name: "盐街" }, { name: "邮局" }, { name: "灯塔" }] as const;
+  const editor = editorWith({ world_book: [own] });
+  replaceWords(editor, { app: {}, config: { world_book: [given] } }, "");
+  setConfigField(editor, "world_book", [given, later]);
+  expect(isWrittenOn(editor)).toBe(false);
+  void takeBack(editor);
+  expect(editor.state.config.world_book).toEqual([own, later]);
 });
 
 test("a proposal without the field changes nothing, and says so", () => {

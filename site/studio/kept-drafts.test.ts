@@ -80,13 +80,12 @@ test("unsaved words that give way to a draft are kept, also where it doesn't say
   expect(editor.state.offer).toEqual(draft);
 });
 
-test("what was written in other fields, and overlooked, is on offer once newer words have come back", async () => {
-  leave([[{ pre_text: "很长的一段" }], [{ post_text: "潮" }], [{ pre_text: "", post_text: "汐" }]]);
+test("an older draft that was overlooked is on offer once a newer one has come back", async () => {
+  leave([[{ pre_text: "很长的一段" }], [{ post_text: "潮" }]]);
   const editor = editorWith({ pre_text: "", post_text: "" });
   await restoreDraft(editor, await offered(editor));
-  expect(editor.state.offer?.key).toBe("0");
   await restoreDraft(editor, editor.state.offer as KeptDraft);
-  expect(editor.state.config).toMatchObject({ pre_text: "很长的一段", post_text: "汐" });
+  expect(editor.state.config).toMatchObject({ pre_text: "很长的一段", post_text: "潮" });
   expect(editor.state.offer).toBeNull();
 });
 

@@ -186,10 +186,13 @@ export function replaceWords(editor: WorkEditor, words: Words, deed: string, dra
   change(editor, { ...withWords(state, words), replaced });
 }
 
-/** Whether the author has gone on writing in what was put there last. */
+/** Whether the author has gone on writing in a text that was put there last. What they add to a list stays. */
 export function isWrittenOn({ state }: WorkEditor): boolean {
   const { put } = state.replaced.at(-1) ?? {};
-  const isSame = (fields: object, texts: object) => isSameTree(membersOf(fields, texts), texts);
+  const isSame = (fields: object, texts: object) =>
+    Object.entries(texts).every(
+      ([name, text]) => Array.isArray(text) || isSameTree(fields[name as keyof typeof fields], text),
+    );
   return !!put && !(isSame(state.app, put.app) && isSame(state.config, put.config));
 }
 
@@ -198,11 +201,20 @@ export async function takeBack(editor: WorkEditor): Promise<void> {
   const last = state.replaced.at(-1);
   if (!last) return;
   const said = { assist: { ...state.assist, notice: "" }, formTalk: { ...state.formTalk, notice: "" }, notice: "" };
-  change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), ...said });
+  const { words, put } = last;
+  const before = {
+    app: withRowsSince(words.app, put.app, state.app),
+    config: withRowsSince(words.config, put.config, state.config),
+  };
+  change(editor, { ...withWords(state, before), replaced: state.replaced.slice(0, -1), ...said });
   if (!last.draft) return;
   await keepDrafts(draftOf(editor), last.draft, displacedBy(last.draft, NO_WORDS));
   await offerLeft(editor);
 }
+
+/** Entries that the author has written beside a model's stay when those go. */
+const withRowsSince = <Fields extends object>(words: Fields, put: Fields, now: Fields): Fields =>
+  mapLists(words, [put, now], (rows, [given, since]) => [...rows, ...newIn(since, given, rows)]);
 
 /** What a work has in the fields of some words. */
 const sameFields = ({ app, config }: DraftView, words: Words): Words => ({
@@ -271,20 +283,18 @@ function draftOf({ draftKey: key, state }: WorkEditor): KeptDraft {
 // what was written last time
 
 /**
- * Offers the newest of what was written here and never saved, until it is in the work or the author has declined it. One that
- * would take the place of words that have just come back waits until those are saved.
+ * Offers the newest of what was written here and never saved, until it is in the work or the author has declined it. What has
+ * just given way to another draft waits until that is saved: until then it can be had with a step back.
  */
 export async function offerLeft(editor: WorkEditor): Promise<void> {
   const drafts = await readLeftDrafts(editor.userId, editor.id);
   const { state, draftKey } = editor;
   const isNews = (draft: KeptDraft, work: DraftView) =>
     !isNothing(wordsIn(withWords(work, broughtBack(draft, work)), work));
-  const unsaved = fieldsIn(wordsIn(state, state.saved));
-  const back = state.replaced.flatMap(({ draft, put }) => (draft ? fieldsIn(put) : []));
-  const mayCome = ({ words }: KeptDraft) =>
-    !fieldsIn(words).some(name => back.includes(name) && unsaved.includes(name));
+  const isBehind = ({ key }: KeptDraft) =>
+    hasChanges(state) && state.replaced.some(({ draft }) => draft && key === displacedBy(draft, NO_WORDS).key);
   const others = drafts.filter(({ key }) => key !== draftKey);
-  change(editor, { offer: others.find(one => isNews(one, state) && mayCome(one)) ?? null });
+  change(editor, { offer: others.find(one => isNews(one, state) && !isBehind(one)) ?? null });
   for (const one of others) if (!isNews(one, state) && !isNews(one, state.saved)) await dropDraft(one.key);
 }
 
@@ -305,11 +315,6 @@ export async function restoreDraft(editor: WorkEditor, offer: KeptDraft): Promis
   await offerLeft(editor);
 }
 
-const fieldsIn = ({ app, config }: Words): string[] => [
-  ...Object.keys(app).map(name => `app.${name}`),
-  ...Object.keys(config).map(name => `config.${name}`),
-];
-
 const NO_WORDS: Words = { app: {}, config: {} };
 
 /** What gives way to a draft that comes back. It has a place beside that one's. */
@@ -327,15 +332,31 @@ const broughtBack = ({ words, base }: KeptDraft, { app, config }: DraftView): Wo
 
 /** A list that has changed since keeps its rows, such as entries of the world book, and those written then come after them. */
 const withNewerRows = <Fields extends object>(written: Fields, base: Fields | undefined, now: Fields): Fields =>
-  Object.fromEntries(
-    Object.entries(written).map(([name, rows]) => {
-      const [before, newer] = [base ? base[name as keyof Fields] : [], now[name as keyof Fields]];
-      const isList = Array.isArray(rows) && Array.isArray(before) && Array.isArray(newer);
-      if (!isList || isSameTree(before, newer)) return [name, rows];
-      const known = new Set([...before, ...newer].map(row => JSON.stringify(row)));
-      return [name, [...newer, ...rows.filter(row => !known.has(JSON.stringify(row)))]];
-    }),
-  ) as Fields;
+  mapLists(written, [base ?? {}, now], (rows, [before, newer]) =>
+    isSameTree(before, newer) ? rows : [...newer, ...newIn(rows, before, newer)],
+  );
+
+/** Changes the lists in some fields, each beside the same one of two others. One that isn't there is empty. */
+function mapLists<Fields extends object>(
+  fields: Fields,
+  others: [object, object],
+  merge: (rows: unknown[], others: [unknown[], unknown[]]) => unknown[],
+): Fields {
+  const rowsIn = (other: object, name: string): unknown[] => {
+    const rows = other[name as keyof typeof other] as unknown;
+    return Array.isArray(rows) ? rows : [];
+  };
+  const merged = Object.entries(fields).map(([name, rows]) => [
+    name,
+    Array.isArray(rows) ? merge(rows, [rowsIn(others[0], name), rowsIn(others[1], name)]) : rows,
+  ]);
+  return Object.fromEntries(merged) as Fields;
+}
+
+function newIn(rows: unknown[], ...known: unknown[][]): unknown[] {
+  const texts = new Set(known.flat().map(row => JSON.stringify(row)));
+  return rows.filter(row => !texts.has(JSON.stringify(row)));
+}
 
 /** Whether the model would be told too little of the world for others to play it. */
 export const lacksPrompt = ({ app, config }: DraftView): boolean =>
