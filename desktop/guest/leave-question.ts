@@ -35,7 +35,7 @@ export function createLeaveQuestion({ ask }: Pick<Platform, "ask">): LeaveQuesti
     await first?.show();
     const answer = await ask({
       message: unsaved.length > 1 ? `${unsaved.length} 个作品窗口里有未保存的内容` : "这个窗口里有未保存的内容",
-      detail: "离开后，这些内容可能会丢失。",
+      detail: "离开不会替你保存它们。",
       buttons: ["留下", "离开"],
       cancel: STAY,
       over: first,

@@ -160,7 +160,11 @@ export function showChapter(editor: NovelEditor, next: OpenedChapter): void {
   editor.chapter = next;
   contents.select(novel.chapters.indexOf(next));
   chapterField.value = next.title;
-  textField.value = next.text;
+  if (textField.value !== next.text) {
+    textField.value = next.text;
+    // Put in anew, it forgets its steps: the browser would undo in this text what was typed into another.
+    textField.parentNode?.insertBefore(textField, textField.nextSibling);
+  }
   showRevision(editor);
   gallery.show(next);
   const { top, caret } = places.get(next.id) ?? { top: 0, caret: 0 };

@@ -12,7 +12,7 @@ export function showActivity(page: HTMLElement, { db }: PageContext): void {
   fill(
     page,
     html`
-      <p class="l-muted" dir="auto">${books.length} 个世界版本 · ${saves.length} 份存档 · ${bonds.length} 位受邀人物</p>
+      <p class="l-muted" dir="auto">${books.length} 个世界版本 · ${saves.filter(save => !save.replicaDeleted).length} 份存档 · ${bonds.length} 位受邀人物</p>
       <section>
         <h3>最近的模型调用</h3>
         ${rows.length > 0 ? rows : html`<p class="s-note">第一次使用模型后，可在这里查看服务、耗时和用量。</p>`}
