@@ -223,6 +223,7 @@ inEachHome({ books, saves }, home => {
     await page.locator(".msg.user").last().getByRole("button", { name: "✏ 编辑" }).click();
     await page.getByLabel("修改行动").fill("敲钟");
     await press("保存");
+    await press("保存并重新生成");
     await until(() => home.models.requests.length > asked);
     await press("取消");
     await until(() => home.models.requests[asked]?.isDropped ?? false);
@@ -230,6 +231,7 @@ inEachHome({ books, saves }, home => {
     expect(await page.getByLabel("修改行动").inputValue()).toBe("敲钟");
     home.models.reply("钟响了。");
     await press("保存");
+    await press("保存并重新生成");
     await page.getByText("钟响了。").waitFor();
     expect((await home.stored()).saves.find(({ id }) => id === "second")?.turns.at(-1)).toMatchObject({
       action: "敲钟",

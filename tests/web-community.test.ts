@@ -145,6 +145,12 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("button", { name: "发帖" }).click();
   await page.getByRole("textbox", { name: "标题" }).fill(`${HOSTILE}的题目`);
   await page.getByRole("textbox", { name: "内容" }).fill(`第一行\n${HOSTILE}`);
+  // Whoever reads in another section meanwhile leaves the post in its own.
+  const board = () => page.getByLabel("板块").locator("option:checked").textContent();
+  const chosen = await board();
+  await page.getByRole("button", { name: /^征文/ }).click();
+  expect(await board()).toBe(chosen);
+  await page.getByRole("button", { name: "全部" }).click();
   // The second press finds the list where the form was.
   await page.getByRole("button", { name: "发布", exact: true }).dblclick();
   await page.getByRole("heading", { name: "评论（0）" }).waitFor();

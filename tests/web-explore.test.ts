@@ -163,3 +163,15 @@ test("a world with the longest name and a link for its summary leaves everything
   await page.getByRole("link", { name: "进入这个世界" }).waitFor();
   expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(1000);
 });
+
+test("half a reply to one reader never stands under another's comment", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/app/mist-harbor", "reader@example.com");
+  const answer = async (at: number) => {
+    await page.locator(".l-comment").nth(at).getByRole("button", { name: "回复" }).first().click();
+    return page.getByRole("textbox", { name: /^回复/ });
+  };
+  await (await answer(0)).fill("灯还亮着吗？");
+  expect(await (await answer(1)).inputValue()).toBe("");
+  expect(await (await answer(0)).inputValue()).toBe("灯还亮着吗？");
+});

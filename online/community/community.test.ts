@@ -173,9 +173,11 @@ test("posts stand by time or by liking, what is highlighted above all", async ()
     "我外婆说她也想有一个账号",
     1,
   ]);
-  const opened = await site.guest.get<OpenedPost>(`/forum/posts/${latest[1]?.id}`);
-  expect(opened.post.view_count).toBe(latest[1]?.view_count);
-  expect((await list())[1]?.view_count).toBe(opened.post.view_count + 1);
+  const views = latest[1]?.view_count ?? 0;
+  // A page that looks again, as on each return to it, is no other reader.
+  for (const one of [site.guest, reader, reader]) await one.get<OpenedPost>(`/forum/posts/${latest[1]?.id}`);
+  const opened = await reader.get<OpenedPost>(`/forum/posts/${latest[1]?.id}`);
+  expect([opened.post.view_count, (await list())[1]?.view_count]).toEqual([views + 1, views + 2]);
 });
 
 test("a post belongs to who wrote it, and no change is lost to an older one", async () => {

@@ -50,6 +50,8 @@ export interface Post {
   revision: number;
   created_at: number;
   views: number;
+  /** Ids of those who have opened it here: they come back to it often, and count once. */
+  readers: Set<string>;
   likes: number;
   is_highlighted: boolean;
   /** Oldest first. */
@@ -70,6 +72,7 @@ export const createPosts = (startedAt: number): Post[] =>
       revision: 1,
       created_at: startedAt - hoursAgo * AN_HOUR,
       is_highlighted: isHighlighted,
+      readers: new Set<string>(),
       comments: comments.map(([by, text], number) => ({
         id: `post-${place + 1}-${number + 1}`,
         user_id: by,
@@ -114,9 +117,12 @@ export function findPost({ posts }: ForumRecords, id: unknown): Post {
   return post;
 }
 
-function openPost({ site }: Call<ForumRecords>, { id }: Fields): OpenedPost {
+function openPost({ site, user }: Call<ForumRecords>, { id }: Fields): OpenedPost {
   const post = findPost(site, id);
-  const { content, author_id, revision, comments } = post;
+  const { content, author_id, revision, comments, readers } = post;
+  // Their last visit gives way to this one, which the page adds by itself.
+  if (user && readers.has(user.id)) post.views--;
+  if (user) readers.add(user.id);
   const opened = {
     post: { ...postView(site, post), content, author_id, revision },
     comments: comments.map(({ id, user_id, content }) => ({
@@ -146,6 +152,7 @@ function addPost({ site, user }: UserCall<ForumRecords>, fields: Fields): { id: 
     revision: 1,
     created_at: unixNow(),
     views: 0,
+    readers: new Set(),
     likes: 0,
     is_highlighted: false,
     comments: [],

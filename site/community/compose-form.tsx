@@ -31,7 +31,8 @@ export function ComposeForm({
   ref,
 }: ComposeParts) {
   const { title, content } = fields;
-  const section = marked || fields.section || sections[0]?.id || "";
+  // Whoever reads in another section meanwhile doesn't take the post along.
+  const section = fields.section || marked || sections[0]?.id || "";
   const write = (changed: Partial<NewPost>) => {
     const next = { ...fields, section, ...changed };
     edit({ ...changed, section: next.title || next.content ? next.section : undefined });

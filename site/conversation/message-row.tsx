@@ -95,7 +95,7 @@ export const ReplyMessage = memo(function ReplyMessage({ isFar, cgImages, hits, 
         ))}
       </div>
     ) : (
-      <MessageText text={answer} texts={texts} isPlain={plain_text} isEdited={row.edited} />
+      <MessageText text={answer} texts={texts} isPlain={plain_text} isEdited={row.edited && row.by_hand} />
     );
   if (isFar) return text;
   return (

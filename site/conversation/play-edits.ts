@@ -52,7 +52,7 @@ export async function saveEdit(play: Play): Promise<void> {
   const { messages } = play.state;
   // The latest action is played again where it stands, an earlier one in a branch.
   const [reply, ...later] = messages.slice(messages.findIndex(row => row.id === id) + 1);
-  const isReplaced = kind === "query" && later.length === 0 && reply?.by_hand;
+  const isReplaced = kind === "query" && later.length === 0 && reply;
   if (isReplaced && !(await askToReplace("保存并重新生成"))) return;
   const holds = sameView(play);
   const body: EditRequest = { id, kind, content: text, before, ...modelFields(play) };
@@ -77,7 +77,7 @@ export async function saveEdit(play: Play): Promise<void> {
   }
 }
 
-/** What a person has written gives way to a model's words only when they say so. */
+/** Before a reply goes for a new one that nobody has expected, or that can't be written again. */
 export const askToReplace = (answer: string): Promise<boolean> =>
   ask("重新生成这条回复？现在的文字会被替换，无法找回。要保留它，请先复制。", answer);
 

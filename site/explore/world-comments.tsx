@@ -22,18 +22,8 @@ interface CommentsParts {
 
 /** What readers say of a world, and to each other. */
 export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }: CommentsParts) {
-  /** The comment that is answered. There is one reply at a time, which goes along to another comment. */
+  /** The comment that is answered. */
   const [target, setTarget] = useState<string | null>(null);
-  const reply = useWriting(
-    { content: "" },
-    async ({ content }) => {
-      const parent_id = target;
-      await siteApi.post("/apps/comments", { app_id: world, content, parent_id });
-      setTarget(current => (current === parent_id ? null : current));
-      await onChanged();
-    },
-    `reply ${world}`,
-  );
   const remove = useAction(async (id: string) => {
     if (!(await ask("确认删除该评论？", "删除"))) return;
     await siteApi.post("/comments/delete", { id });
@@ -81,27 +71,14 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
                 {removal(comment)}
               </div>
               {target === comment.id && (
-                <form
-                  className="l-reply"
-                  onSubmit={event => {
-                    event.preventDefault();
-                    if (reply.fields.content.trim()) void reply.sending.run();
+                <ReplyForm
+                  world={world}
+                  comment={comment}
+                  onSent={async () => {
+                    setTarget(current => (current === comment.id ? null : current));
+                    await onChanged();
                   }}
-                >
-                  <textarea
-                    // biome-ignore lint/a11y/noAutofocus: the reader has just asked for it
-                    autoFocus
-                    rows={1}
-                    placeholder={`回复 ${nameOf(comment)}`}
-                    aria-label={`回复 ${nameOf(comment)}`}
-                    value={reply.fields.content}
-                    onChange={({ target }) => reply.write({ content: target.value })}
-                  />
-                  <button type="submit" className="wr-btn small" disabled={reply.sending.isBusy}>
-                    回复
-                  </button>
-                  {reply.sending.failure && <Failure text={reply.sending.failure} />}
-                </form>
+                />
               )}
               {comment.replies.map(one => (
                 <div key={one.id} className="l-replied">
@@ -113,6 +90,47 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
         ))}
       </ul>
     </>
+  );
+}
+
+interface ReplyParts {
+  world: string;
+  comment: WorldComment;
+  onSent(): Promise<unknown>;
+}
+
+/** Each comment has a reply of its own, or half a sentence for one person would stand under another's. */
+function ReplyForm({ world, comment, onSent }: ReplyParts) {
+  const { fields, write, sending } = useWriting(
+    { content: "" },
+    async ({ content }) => {
+      await siteApi.post("/apps/comments", { app_id: world, content, parent_id: comment.id });
+      await onSent();
+    },
+    `reply ${comment.id}`,
+  );
+  return (
+    <form
+      className="l-reply"
+      onSubmit={event => {
+        event.preventDefault();
+        if (fields.content.trim()) void sending.run();
+      }}
+    >
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: the reader has just asked for it
+        autoFocus
+        rows={1}
+        placeholder={`回复 ${nameOf(comment)}`}
+        aria-label={`回复 ${nameOf(comment)}`}
+        value={fields.content}
+        onChange={({ target }) => write({ content: target.value })}
+      />
+      <button type="submit" className="wr-btn small" disabled={sending.isBusy}>
+        回复
+      </button>
+      {sending.failure && <Failure text={sending.failure} />}
+    </form>
   );
 }
 
