@@ -142,6 +142,7 @@ inEachHome({ books }, home => {
     );
     await page.keyboard.press("Escape");
     await question.waitFor({ state: "detached" });
+    await page.locator("button:focus", { hasText: "删除" }).waitFor();
     await page.keyboard.press("Enter");
     await question.getByRole("button", { name: "删除" }).click();
     await count(28);

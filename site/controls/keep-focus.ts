@@ -107,9 +107,8 @@ function countBefore(control: Element, controls: Element[]): number {
 export function useFreeFocus(isThere = true): RefObject<HTMLHeadingElement | null> {
   const title = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
-    const { activeElement, body } = document;
-    // A list that is only hidden keeps it until the next picture.
-    if (activeElement === body || !activeElement?.checkVisibility()) focusMain();
+    // What stands beside the list may have taken it meanwhile.
+    if (!document.activeElement?.closest("dialog")) focusMain();
   }, []);
   useEffect(() => {
     if (!isThere) return;

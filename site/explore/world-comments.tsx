@@ -1,7 +1,8 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { CommentReply, WorldComment } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
+import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
@@ -22,6 +23,10 @@ interface CommentsParts {
 
 /** What readers say of a world, and to each other. */
 export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }: CommentsParts) {
+  const onSent = async () => {
+    await onChanged();
+    speak("评论已发表");
+  };
   /** The comment that is answered. */
   const [target, setTarget] = useState<string | null>(null);
   const remove = useAction(async (id: string) => {
@@ -39,7 +44,7 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
   return (
     <>
       {isSignedIn ? (
-        <CommentForm world={world} onSent={onChanged} />
+        <CommentForm world={world} onSent={onSent} />
       ) : (
         <p className="l-invitation">
           请 <Link to={signIn}>登录</Link> 后发表评论
@@ -76,7 +81,7 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
                   comment={comment}
                   onSent={async () => {
                     setTarget(current => (current === comment.id ? null : current));
-                    await onChanged();
+                    await onSent();
                   }}
                 />
               )}
@@ -101,16 +106,22 @@ interface ReplyParts {
 
 /** Each comment has a reply of its own, or half a sentence for one person would stand under another's. */
 function ReplyForm({ world, comment, onSent }: ReplyParts) {
+  const form = useRef<HTMLFormElement>(null);
   const { fields, write, sending } = useWriting(
     { content: "" },
     async ({ content }) => {
       await siteApi.post("/apps/comments", { app_id: world, content, parent_id: comment.id });
+      // After the form comes the button that deletes an answer.
+      const { activeElement, body } = document;
+      if (activeElement === body || form.current?.contains(activeElement))
+        form.current?.parentElement?.querySelector<HTMLElement>("[aria-expanded]")?.focus();
       await onSent();
     },
     `reply ${comment.id}`,
   );
   return (
     <form
+      ref={form}
       className="l-reply"
       onSubmit={event => {
         event.preventDefault();

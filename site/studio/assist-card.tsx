@@ -1,6 +1,8 @@
 import { useEffect, useState } from "react";
+import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
 import { useByokSelection } from "../controls/byok";
+import { beginAction, endAction } from "../controls/keep-focus";
 import { OwnModelSelect } from "../controls/own-models";
 import { useHost } from "../requests/host";
 import { remember } from "../requests/page-memory";
@@ -8,6 +10,8 @@ import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
 import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, setWish, takeBack } from "./work-editor";
+
+const BUSY = "AI 创作中…";
 
 /** Stands beside the work's texts and lends a hand. */
 export function AiAssistCard() {
@@ -17,6 +21,13 @@ export function AiAssistCard() {
   const { application } = useHost();
   const { eff: ownModel } = useByokSelection();
   const canAsk = !isBusy && !!brief.trim();
+  useEffect(() => {
+    if (!isBusy) return undefined;
+    speak(BUSY);
+    // The focus stays with the button that was pressed.
+    beginAction();
+    return endAction;
+  }, [isBusy]);
   const isNext = useWork(lacksPrompt);
   // In a narrow window it stands before the fields of a work that has long been written.
   const [isFolded, setFolded] = useState(!isNext && mode === "all" && !brief);
@@ -65,7 +76,7 @@ export function AiAssistCard() {
           disabled={!canAsk}
           onClick={() => void aiFillAll(editor)}
         >
-          {isBusy ? "AI 创作中…" : "✨ AI 自动填充全部"}
+          {isBusy ? BUSY : "✨ AI 自动填充全部"}
         </button>
         <button
           type="button"
