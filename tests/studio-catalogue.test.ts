@@ -138,7 +138,7 @@ inEachHome({ books }, home => {
     await card.getByRole("button", { name: "删除" }).click();
     const question = page.getByRole("alertdialog");
     expect(await question.innerText()).toContain(
-      `该作品已发布，删除后将从${home.shelf}下架。确定删除《灯房》？此操作不可恢复。`,
+      `该作品已发布，删除后将从${home.shelf}下架。确定删除《灯房》？此操作不可恢复。没有保存的本机草稿会一起删除。`,
     );
     await page.keyboard.press("Escape");
     await question.waitFor({ state: "detached" });

@@ -35,7 +35,7 @@ export function createLeaveQuestion({ ask }: Pick<Platform, "ask">): LeaveQuesti
     await first?.show();
     const answer = await ask({
       message: unsaved.length > 1 ? `${unsaved.length} 个作品窗口里有未保存的内容` : "这个窗口里有未保存的内容",
-      detail: "离开不会替你保存它们。",
+      detail: "离开不会保存它们。如有本机草稿，下次打开时可以恢复。",
       buttons: ["留下", "离开"],
       cancel: STAY,
       over: first,

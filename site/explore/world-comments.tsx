@@ -140,6 +140,7 @@ function ReplyForm({ world, comment, onSent }: ReplyParts) {
       <button type="submit" className="wr-btn small" disabled={sending.isBusy}>
         回复
       </button>
+      <small className="l-muted">回复会显示你的名字</small>
       {sending.failure && <Failure text={sending.failure} />}
     </form>
   );

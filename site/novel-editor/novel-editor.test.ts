@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { open } from "./novel-editor";
-import { type EditsKeeper, keepEdits } from "./unsaved-edits";
+import { type EditsKeeper, keepEdits, type UnsavedEdits } from "./unsaved-edits";
 
 vi.mock("./unsaved-edits");
 // This browser types nothing.
@@ -19,7 +19,7 @@ const chapterOf = (id: string, text: string): OpenedChapter => ({
 });
 
 /** Opens a novel of two chapters, of which an earlier window has left these texts and rewritten ones. */
-async function openLeft(text: string, revisions: [id: string, text: string][] = []) {
+async function openLeft(text: string, revisions: [id: string, text: string][] = [], older: Partial<UnsavedEdits> = {}) {
   const chapters = [chapterOf("1", "潮。"), chapterOf("2", "岸。")];
   const novel: OpenedNovel = {
     saveId: "harbour",
@@ -37,6 +37,7 @@ async function openLeft(text: string, revisions: [id: string, text: string][] = 
       novel: { ...novel, chapters: [chapterOf("1", text), chapterOf("2", "岸。")] },
       told: new Map(chapters.map(({ id, text }) => [id, text])),
       revisions: new Map(revisions),
+      ...older,
     },
     keep,
     end() {},
@@ -67,4 +68,16 @@ test("rewritten texts take the place of several chapters only when their writer 
   press("take-all");
   press("go");
   await vi.waitFor(() => expect(texts()).toEqual(["潮起。", "岸远。"]));
+});
+
+test("what wasn't saved stands over or beside what another window has saved since", async () => {
+  const chapters = [chapterOf("1", "潮水。"), chapterOf("2", "岸边。")];
+  const told = new Map([
+    ["1", "潮。"],
+    ["2", "旧岸。"],
+  ]);
+  const { texts } = await openLeft("潮水。", [], { novel: { revision: 0, chapters } as OpenedNovel, told });
+  expect(texts()).toEqual(["潮水。", "岸。"]);
+  document.querySelectorAll<HTMLElement>("[role=option]")[1]?.click();
+  expect(document.querySelector(".novel-revised")?.textContent).toBe("岸边。");
 });

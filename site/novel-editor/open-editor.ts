@@ -63,7 +63,7 @@ export function layOut(
   keeper: EditsKeeper,
 ): NovelEditor {
   const parts = partsOf(dialog);
-  const left = keeper.left?.novel.revision === stored.revision ? keeper.left : undefined;
+  const left = keeper.left && overNewer(keeper.left, stored);
   const novel = left ? { ...stored, title: left.novel.title, chapters: left.novel.chapters } : stored;
   const { chapters } = novel;
   const list = dialog.querySelector("[role=listbox]") as HTMLElement;
@@ -117,8 +117,30 @@ export function layOut(
     novel.model ? "可直接编辑，或先预览 AI 修订稿。" : "可直接编辑。使用 AI 整理前，请在设置中连接文本模型。",
   );
   if (left) goOnWith(editor, left, stored);
+  if (keeper.left && left !== keeper.left && left?.revisions.size)
+    tell(editor, "书稿已在另一窗口更新。同一章里你没有保存的文字放在修订稿中。");
   editor.contents.focus();
   return editor;
+}
+
+/**
+ * What a writer has left, over what others have saved since. Where those have changed the same chapter, it stands beside
+ * their text as a rewritten one.
+ */
+function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | undefined {
+  if (left.novel.revision === stored.revision) return left;
+  const revisions = new Map(left.revisions);
+  const chapters = stored.chapters.map(now => {
+    const before = left.told.get(now.id);
+    const written = left.novel.chapters.find(({ id }) => id === now.id)?.text ?? now.text;
+    if (written === before || written === now.text) return now;
+    if (now.text === before) return { ...now, text: written };
+    revisions.set(now.id, written);
+    return now;
+  });
+  if (revisions.size === 0 && chapters.every((chapter, at) => chapter === stored.chapters[at])) return undefined;
+  const told = new Map(stored.chapters.map(({ id, text }) => [id, text]));
+  return { novel: { ...stored, chapters }, told, revisions };
 }
 
 function goOnWith(editor: NovelEditor, { revisions }: UnsavedEdits, stored: OpenedNovel): void {

@@ -24,21 +24,45 @@ export interface EditsKeeper {
 const REST_MS = 1000;
 const request = browserStore("ltxy-novel", "edits");
 
-/** The browser keeps what isn't saved of a novel for the next editor. Of two at the same time the first one has that place. */
+/** Editors of one novel that can be open at the same time and each keep what was written there. */
+const PLACES = 4;
+
+interface Place {
+  key: string;
+  left?: UnsavedEdits;
+  leave(): void;
+}
+
+/** Those that no open editor has. What one has left stands in its own. */
+async function freePlaces(saveId: string): Promise<Place[]> {
+  const places: Place[] = [];
+  for (let number = 0; number < PLACES; number++) {
+    const key = number ? `${saveId}+${number}` : saveId;
+    const leave = await holdName(`ltxy-novel:${key}`);
+    const left = leave && (await request<UnsavedEdits | undefined>("readonly", store => store.get(key)));
+    if (leave) places.push({ key, leave, ...(left && { left }) });
+  }
+  return places;
+}
+
+/** The browser keeps what isn't saved of a novel for the next editor. */
 export async function keepEdits(saveId: string): Promise<EditsKeeper> {
-  const leave = await holdName(`ltxy-novel:${saveId}`);
-  if (!leave) return { keep() {}, end() {}, leave() {} };
+  const places = await freePlaces(saveId);
+  const place = places.find(({ left }) => left) ?? places[0];
+  for (const other of places) if (other !== place) other.leave();
+  if (!place) return { keep() {}, end() {}, leave() {} };
+  const { key, left, leave } = place;
   let next: UnsavedEdits | null = null;
   const write = async () => {
     writing.cancel();
     const edits = next;
-    if (edits) await request("readwrite", store => store.put(edits, saveId));
-    else await request("readwrite", store => store.delete(saveId));
+    if (edits) await request("readwrite", store => store.put(edits, key));
+    else await request("readwrite", store => store.delete(key));
   };
   // A long novel takes the browser some time, in which nobody could type.
   const writing = soon(REST_MS, write);
   return {
-    left: await request<UnsavedEdits | undefined>("readonly", store => store.get(saveId)),
+    left,
     keep(edits) {
       next = edits;
       if (edits) writing.ask();

@@ -18,7 +18,7 @@ import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
 import { Sheet } from "./fields";
 import { useHomeWords } from "./home-words";
-import { dropAllDrafts } from "./kept-drafts";
+import { dropAllDrafts, readLeftDrafts } from "./kept-drafts";
 import { dropWishes } from "./wishes";
 import "../../kit/writing-fields.css";
 import "./catalogue.css";
@@ -53,7 +53,9 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   const removing = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
     beginning.clear();
     const loss = here(`该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`);
-    const question = `确定删除《${name}》？此操作不可恢复。`;
+    const isUnsaved = !!user && (await readLeftDrafts(user.id, id)).length > 0;
+    const draft = isUnsaved ? "没有保存的本机草稿会一起删除。" : "";
+    const question = `确定删除《${name}》？此操作不可恢复。${draft}`;
     if (!(await ask(public_status === "published" ? loss + question : question, "删除"))) return;
     await siteApi.del(`/my/apps/${id}`, {});
     if (user) {
