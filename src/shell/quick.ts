@@ -1,6 +1,7 @@
 import { focusPage } from "../../kit/dialogs";
 import { element, fill, html, onSearch } from "../../kit/markup";
 import type { PageContext, PageKey } from "../../kit/page-context";
+import { speak } from "../../kit/speak";
 import { displayLabel } from "../languages/localize";
 import type { Page } from "./area";
 
@@ -50,7 +51,9 @@ export function quick(parts: QuickParts): void {
     const chosen = (event.target as Element).closest<HTMLElement>(".l-choice")?.dataset.place;
     if (!chosen) return;
     dialog.close();
-    places.find(({ label }) => label === chosen)?.open();
+    const opened = places.find(({ label }) => label === chosen)?.open();
+    // The screen reader Orca is still busy with the dialog that has closed, and doesn't name the next one.
+    if (opened instanceof HTMLDialogElement) speak(displayLabel(chosen));
   });
   dialog.addEventListener("keydown", event => moveByKey(event, field, list));
 }
