@@ -79,5 +79,13 @@ test("what wasn't saved stands over or beside what another window has saved sinc
   const { texts } = await openLeft("潮水。", [], { novel: { revision: 0, chapters } as OpenedNovel, told });
   expect(texts()).toEqual(["潮水。", "岸。"]);
   document.querySelectorAll<HTMLElement>("[role=option]")[1]?.click();
-  expect(document.querySelector(".novel-revised")?.textContent).toBe("岸边。");
+  const beside = () => document.querySelector(".novel-revised")?.textContent;
+  expect(beside()).toBe("岸边。");
+  // A model could write its text again, but nobody theirs.
+  const field = document.querySelector("[name=text]") as HTMLTextAreaElement;
+  field.value = "岸，";
+  field.dispatchEvent(new Event("input"));
+  expect(beside()).toBe("岸边。");
+  document.querySelector<HTMLElement>("[data-act=drop]")?.click();
+  expect([beside(), document.querySelector(".novel-question")]).toEqual(["岸边。", expect.anything()]);
 });

@@ -75,6 +75,14 @@ async function askToTake(editor: NovelEditor, chapters: OpenedChapter[]): Promis
     take(editor, taken);
 }
 
+/** Runs what puts an end to rewritten texts. Those that are the writer's own go only when they say so. */
+async function askToDrop(editor: NovelEditor, chapters: OpenedChapter[], run: () => unknown): Promise<void> {
+  const own = chapters.filter(({ id }) => editor.own.has(id));
+  if (own.length > 0 && !(await ask("舍弃修订稿中你没有保存的文字？", "舍弃"))) return;
+  for (const { id } of own) editor.own.delete(id);
+  await run();
+}
+
 async function ask(words: string, answer: string): Promise<boolean> {
   if (document.querySelector(".novel-question[open]")) return false;
   const question = element<HTMLDialogElement>(html`
@@ -120,13 +128,13 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
 }
 
 const acts = new Map<string | undefined, (editor: NovelEditor) => unknown>([
-  ["polish", editor => polish(editor, [editor.chapter])],
-  ["polish-all", polishAll],
+  ["polish", editor => askToDrop(editor, [editor.chapter], () => polish(editor, [editor.chapter]))],
+  ["polish-all", editor => askToDrop(editor, editor.novel.chapters, () => polishAll(editor))],
   ["stop", stopPolishing],
   ["read", toggleReading],
   ["take", editor => askToTake(editor, [editor.chapter])],
   ["take-all", editor => askToTake(editor, editor.novel.chapters)],
-  ["drop", drop],
+  ["drop", editor => askToDrop(editor, [editor.chapter], () => drop(editor))],
   ["save", editor => write(editor, "save")],
   ["export", editor => write(editor, "export")],
 ]);

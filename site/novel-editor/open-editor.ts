@@ -11,7 +11,7 @@ const UNSAVED = "有未保存的修改";
 export interface NovelEditor {
   dialog: HTMLDialogElement;
   novel: OpenedNovel;
-  /** By chapter id: the text that the story itself gave it. */
+  /** By chapter id: the text that the story itself gave it, or that was saved here last. */
   told: Map<string, string>;
   request: NovelRequest;
   keeper: EditsKeeper;
@@ -23,6 +23,8 @@ export interface NovelEditor {
   chapter: OpenedChapter;
   /** By chapter id: rewritten texts that the writer hasn't taken or dropped yet. */
   revisions: Map<string, string>;
+  /** Ids of the chapters whose rewritten text no model wrote: it is the writer's own, and stands nowhere else. */
+  own: Set<string>;
   /** Where the writer was in a chapter, by its id. */
   places: Map<string, { top: number; caret: number }>;
   edits: number;
@@ -94,6 +96,7 @@ export function layOut(
     }),
     chapter: chapters[0] as OpenedChapter,
     revisions: new Map(),
+    own: left?.own ?? new Set(),
     places: new Map(),
     edits: 0,
     savedEdits: 0,
@@ -117,8 +120,7 @@ export function layOut(
     novel.model ? "可直接编辑，或先预览 AI 修订稿。" : "可直接编辑。使用 AI 整理前，请在设置中连接文本模型。",
   );
   if (left) goOnWith(editor, left, stored);
-  if (keeper.left && left !== keeper.left && left?.revisions.size)
-    tell(editor, "书稿已在另一窗口更新。同一章里你没有保存的文字放在修订稿中。");
+  if (editor.own.size > 0) tell(editor, "书稿已在另一窗口更新。同一章里你没有保存的文字放在修订稿中。");
   editor.contents.focus();
   return editor;
 }
@@ -130,17 +132,19 @@ export function layOut(
 function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | undefined {
   if (left.novel.revision === stored.revision) return left;
   const revisions = new Map(left.revisions);
+  const own = new Set(left.own);
   const chapters = stored.chapters.map(now => {
     const before = left.told.get(now.id);
     const written = left.novel.chapters.find(({ id }) => id === now.id)?.text ?? now.text;
     if (written === before || written === now.text) return now;
     if (now.text === before) return { ...now, text: written };
     revisions.set(now.id, written);
+    own.add(now.id);
     return now;
   });
   if (revisions.size === 0 && chapters.every((chapter, at) => chapter === stored.chapters[at])) return undefined;
   const told = new Map(stored.chapters.map(({ id, text }) => [id, text]));
-  return { novel: { ...stored, chapters }, told, revisions };
+  return { novel: { ...stored, chapters }, told, revisions, own };
 }
 
 function goOnWith(editor: NovelEditor, { revisions }: UnsavedEdits, stored: OpenedNovel): void {
@@ -210,9 +214,11 @@ function showCount({ parts, novel, chapter }: NovelEditor): void {
 }
 
 export function setRevision(editor: NovelEditor, { id }: OpenedChapter, text: string | null): void {
-  const { revisions, contents, novel } = editor;
-  if (text === null) revisions.delete(id);
-  else revisions.set(id, text);
+  const { revisions, own, contents, novel } = editor;
+  if (text === null) {
+    revisions.delete(id);
+    own.delete(id);
+  } else revisions.set(id, text);
   contents.mark(
     novel.chapters.findIndex(chapter => chapter.id === id),
     text !== null,
@@ -220,10 +226,10 @@ export function setRevision(editor: NovelEditor, { id }: OpenedChapter, text: st
   noteUnsaved(editor);
 }
 
-function noteUnsaved({ dialog, edits, savedEdits, revisions, keeper, novel, told }: NovelEditor): void {
+function noteUnsaved({ dialog, edits, savedEdits, revisions, own, keeper, novel, told }: NovelEditor): void {
   const isUnsaved = edits !== savedEdits || revisions.size > 0;
   dialog.toggleAttribute("data-unsaved", isUnsaved);
-  keeper.keep(isUnsaved ? { novel, told, revisions } : null);
+  keeper.keep(isUnsaved ? { novel, told, revisions, own } : null);
 }
 
 export function noteEdit(editor: NovelEditor): void {
@@ -247,7 +253,7 @@ export function renameChapter(editor: NovelEditor): void {
 export function changeText(editor: NovelEditor): void {
   editor.chapter.text = editor.parts.textField.value;
   editor.reader.stop();
-  setRevision(editor, editor.chapter, null);
+  if (!editor.own.has(editor.chapter.id)) setRevision(editor, editor.chapter, null);
   showRevision(editor);
   noteEdit(editor);
 }

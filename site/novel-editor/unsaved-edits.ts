@@ -8,6 +8,7 @@ export interface UnsavedEdits {
   novel: OpenedNovel;
   told: Map<string, string>;
   revisions: Map<string, string>;
+  own?: Set<string>;
 }
 
 export interface EditsKeeper {
