@@ -34,4 +34,11 @@ test("two tabs write in one novel, and neither loses a word to the other", async
   await open(page);
   await page.getByText("甲写的一句。").waitFor();
   expect(await text(page).inputValue()).toContain("乙写的一句。");
+
+  // A save that leaves the chapter as it was moves nothing aside.
+  await page.getByRole("button", { name: "保存书稿" }).click();
+  await page.getByText("书稿已保存。").waitFor();
+  await second.reload();
+  await open(second);
+  expect(await text(second).inputValue()).toContain("乙又写了一句。");
 });

@@ -321,12 +321,18 @@ export async function write(editor: NovelEditor, action: "save" | "export"): Pro
 
 /** A novel that lacks what its story has told since it was opened is refused. It takes that in and goes out once more. */
 async function send(editor: NovelEditor, action: "save" | "export"): Promise<unknown> {
+  const go = async () => {
+    const edits = editsOf(editor);
+    const answer = await editor.request({ action, ...edits });
+    if (action === "save") for (const { id, text } of edits.chapters) editor.told.set(id, text);
+    return answer;
+  };
   try {
-    return await editor.request({ action, ...editsOf(editor) });
+    return await go();
   } catch (error) {
     const now = await editor.request({ action: "open" }).catch(() => null); // what was refused matters more
     if (!now || !meetStory(editor, now as OpenedNovel)) throw error;
-    return editor.request({ action, ...editsOf(editor) });
+    return go();
   }
 }
 
