@@ -82,11 +82,15 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       await page.keyboard.press("Control+Shift+z");
 
       await chapter(page, "灯塔");
-      await page.getByLabel("章节标题").fill("灯下");
-      await page.getByLabel("章节正文").fill("灯下有人。\n他没有回头。\n\n<b>门</b>开了。");
+      // The browser would put back into the next chapter what was deleted here.
+      await page.getByLabel("章节正文").fill("");
       await chapter(page, "码头");
       await page.getByLabel("章节正文").press("Control+z");
       expect(await text(page)).toBe("雾从海上来，像一封没有署名的信。");
+      await chapter(page, "灯塔");
+      await page.getByLabel("章节标题").fill("灯下");
+      await page.getByLabel("章节正文").fill("灯下有人。\n他没有回头。\n\n<b>门</b>开了。");
+      await chapter(page, "码头");
       await page.getByText("选择本章插图（2）").click();
       await page.getByLabel("收录「渡船」").uncheck();
       await page.getByText("共 3 章 · 本章 1 幅插图").waitFor();
