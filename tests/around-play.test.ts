@@ -88,6 +88,8 @@ inEachHome({ books: [book], saves }, home => {
     await page.locator(".chat-body").focus();
     await page.keyboard.press("Control+A");
     await page.keyboard.press("Control+C");
+    // What is marked by the time that all of it has come is copied.
+    await page.locator(".l-older").waitFor({ state: "detached" });
     const draft = page.locator("#l-draft");
     await expect
       .poll(async () => {
