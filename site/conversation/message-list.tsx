@@ -13,7 +13,7 @@ import {
   useState,
 } from "react";
 import type { MessageRow, PlayConfig } from "../../contract/play";
-import { speak } from "../../kit/speak";
+import { dropCaret, speak } from "../../kit/speak";
 import { choiceList } from "../../story/world-scene";
 import { copiesAddresses } from "../controls/copy-address";
 import { change, usePart } from "../controls/store";
@@ -273,12 +273,11 @@ function useWanted(play: Play, list: RefObject<HTMLDivElement | null>, messages:
     };
   }, [list]);
   useEffect(() => {
-    const followSearch = ({ key, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent) => {
+    const followSearch = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
       if (!(ctrlKey || metaKey) || shiftKey || !/^f$/i.test(key)) return;
       setSearched(play.state.landing);
       // From a caret whose message has been far away, Chromium finds a word without going there.
-      const mark = getSelection();
-      if (mark?.isCollapsed && !(target as Element).matches("input, textarea")) mark.removeAllRanges();
+      dropCaret();
     };
     addEventListener("keydown", followSearch);
     return () => removeEventListener("keydown", followSearch);
