@@ -1,4 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import { runTool } from "./system-tool";
 import type { Credentials } from "./types";
 
 /** The system may ask the user to unlock the keyring. */
@@ -52,11 +54,44 @@ async function readKey(service: string): Promise<Buffer | null> {
   try {
     const { AsyncEntry } = await import("@napi-rs/keyring");
     // Without this option a Linux machine without a keyring service gets the kernel's, which forgets everything at a restart.
-    const entry = new AsyncEntry(service, "master-key", { linux: { store: "secret-service" } });
-    if (!(await entry.getPassword(limit()))) await entry.setPassword(randomBytes(32).toString("base64"), limit());
+    const inKeyring = { linux: { store: "secret-service" } } as const;
+    const open = async () => new AsyncEntry(service, "master-key", inKeyring);
+    const entry = await open().catch(() => openInWallet(open));
+    if (!(await entry.getPassword(limit()))) {
+      const store = () => entry.setPassword(randomBytes(32).toString("base64"), limit());
+      await store().catch(async error => {
+        if (!String(error).includes("no result found")) throw error;
+        // Whoever logs in without a password may have no keyring yet. One that is named gets made, and the desktop asks for its password.
+        const named = AsyncEntry.withTarget("login", service, "new-keyring", inKeyring);
+        await named.setPassword("");
+        await store();
+        await named.deleteCredential();
+      });
+    }
     const key = Buffer.from((await entry.getPassword(limit())) ?? "", "base64");
     return key.length === 32 ? key : null;
   } catch {
     return null;
   }
 }
+
+/** KDE's wallet is a keyring only while it runs, and a login without a password doesn't start it. */
+async function openInWallet<Entry>(open: () => Promise<Entry>): Promise<Entry> {
+  for (const wallet of ["org.kde.kwalletd6", "org.kde.kwalletd5"]) {
+    const started = await runTool("dbus-send", [...START_SERVICE, `string:${wallet}`, "uint32:0"]);
+    // It can be asked a moment after it has started.
+    for (let tries = 0; started?.code === 0 && tries < 40; tries++) {
+      const entry = await open().catch(() => pause(50));
+      if (entry) return entry;
+    }
+  }
+  return open();
+}
+
+const START_SERVICE = [
+  "--session",
+  "--print-reply",
+  "--dest=org.freedesktop.DBus",
+  "/",
+  "org.freedesktop.DBus.StartServiceByName",
+];
