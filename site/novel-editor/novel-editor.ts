@@ -62,15 +62,22 @@ export function open(request: NovelRequest, onClose?: () => void): void {
 }
 
 async function askToClose(dialog: HTMLDialogElement): Promise<void> {
-  const isUnsaved = dialog.hasAttribute("data-unsaved");
-  if (!isUnsaved || (await ask("关闭前舍弃尚未保存的小说修改？", "舍弃修改"))) dialog.close();
+  const { unsaved } = dialog.dataset;
+  const mayGo =
+    !unsaved ||
+    (unsaved === "edits"
+      ? await ask("关闭前舍弃尚未保存的小说修改？", "舍弃修改")
+      : await ask("关闭前舍弃还没有采用的 AI 修订稿？", "舍弃修订稿"));
+  if (mayGo) dialog.close();
 }
 
-/** Only what has been typed into the open chapter can be brought back with the keyboard. */
+/** Only what has been typed into the open chapter can be brought back with the keyboard, and only until another is opened. */
 async function askToTake(editor: NovelEditor, chapters: OpenedChapter[]): Promise<void> {
-  const { revisions, chapter } = editor;
+  const { revisions, chapter, told } = editor;
   const taken = chapters.filter(({ id }) => revisions.has(id));
-  const canUndo = taken.every(one => one === chapter && isTyped(revisions.get(one.id)));
+  const canUndo = taken.every(
+    one => one === chapter && isTyped(revisions.get(one.id)) && one.text === told.get(one.id),
+  );
   if (canUndo || (await ask(`用修订稿替换 ${taken.length} 章现在的文字？替换后无法撤销。`, "替换")))
     take(editor, taken);
 }

@@ -227,9 +227,10 @@ export function setRevision(editor: NovelEditor, { id }: OpenedChapter, text: st
 }
 
 function noteUnsaved({ dialog, edits, savedEdits, revisions, own, keeper, novel, told }: NovelEditor): void {
-  const isUnsaved = edits !== savedEdits || revisions.size > 0;
-  dialog.toggleAttribute("data-unsaved", isUnsaved);
-  keeper.keep(isUnsaved ? { novel, told, revisions, own } : null);
+  const unsaved = edits !== savedEdits || own.size > 0 ? "edits" : revisions.size > 0 && "revisions";
+  if (unsaved) dialog.dataset.unsaved = unsaved;
+  else delete dialog.dataset.unsaved;
+  keeper.keep(unsaved ? { novel, told, revisions, own } : null);
 }
 
 export function noteEdit(editor: NovelEditor): void {
@@ -253,8 +254,6 @@ export function renameChapter(editor: NovelEditor): void {
 export function changeText(editor: NovelEditor): void {
   editor.chapter.text = editor.parts.textField.value;
   editor.reader.stop();
-  if (!editor.own.has(editor.chapter.id)) setRevision(editor, editor.chapter, null);
-  showRevision(editor);
   noteEdit(editor);
 }
 
