@@ -29,10 +29,14 @@ function filters(extensions: unknown): string[] {
   return wanted.filter((one): one is string => typeof one === "string" && /^[A-Za-z0-9]{1,10}$/.test(one));
 }
 
-export function selectOpen(desktop: Pick<Desktop, "askForPath">, wanted: unknown): Promise<string | null> {
+export function selectOpen(
+  desktop: Pick<Desktop, "askForPath">,
+  wanted: unknown,
+  folder?: string,
+): Promise<string | null> {
   const extensions = filters(wanted);
   const title = `打开 ${extensions.map(extension => `.${extension}`).join("、")} 文件`;
-  return desktop.askForPath({ kind: "open", title, extensions });
+  return desktop.askForPath({ kind: "open", title, extensions, folder });
 }
 
 export async function selectSave(

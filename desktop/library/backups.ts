@@ -63,6 +63,9 @@ export function registerBackups({ ipc, ...parts }: BackupParts & { ipc: ChannelR
 
 const readScope = (scope: unknown): BackupScope => (isRecord(scope) ? scope : {});
 
+/** The reason of the snapshot that is taken before a backup is restored. */
+const REPLACED = "恢复前";
+
 export function createBackups({ library, desktop, places, recovery, catalogRevision }: BackupParts) {
   /** The backup that the user has looked into last. It is read again when it is wanted: it may be half a gigabyte. */
   let candidate: { token: string; path: string; sha256: string } | null = null;
@@ -83,7 +86,11 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
     },
 
     async preview(): Promise<BackupPreview | null> {
-      const path = await selectOpen(desktop, ["ltbackup"]);
+      // Whoever has restored one may want back what it has replaced, and file dialogs hide the folder where that is.
+      const replaced = (await recoveryPoints(places.dataFolder)).find(({ path }) =>
+        basename(path).startsWith(REPLACED),
+      );
+      const path = await selectOpen(desktop, ["ltbackup"], replaced && dirname(replaced.path));
       if (!path) return null;
       const { library: found, sha256 } = await readBackup(path);
       const { books, saves, bonds, drafts } = found;
@@ -105,7 +112,7 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       await library.replace(async () => {
         const contents = await readBackup(chosen.path);
         if (contents.sha256 !== chosen.sha256) throw new Error("备份文件在查看之后有了改动，请重新选择。");
-        await library.freeze(current => recovery("恢复前", current));
+        await library.freeze(current => recovery(REPLACED, current));
         return restored(contents, catalogRevision);
       });
       if (candidate === chosen) candidate = null;
