@@ -308,6 +308,7 @@ function ExportPage({ play, onClose }: SettingsParts) {
 }
 
 function ImportPage({ play, onClose }: SettingsParts) {
+  const { application } = useHost();
   const [code, setCode] = useState("");
   const alert = usePart(play, state => state.alert);
   const reading = useAction(async () => {
@@ -324,7 +325,7 @@ function ImportPage({ play, onClose }: SettingsParts) {
       />
       <section>
         <label className="ui-field">
-          粘贴之前导出的「存档码」，恢复整个会话（消息、消耗记录随账号保存）。
+          粘贴之前导出的「存档码」，恢复整个会话{!application && "（消息、消耗记录随账号保存）"}。
           <textarea
             rows={4}
             spellCheck={false}

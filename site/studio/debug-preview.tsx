@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
 import { copiesAddresses } from "../controls/copy-address";
 import { change } from "../controls/store";
+import { useHost } from "../requests/host";
 import { describeRequestError, streamPost } from "../requests/site-api";
 import { showMessage } from "../texts/message";
 import { useEditor, useWork } from "./editor-context";
@@ -33,6 +34,7 @@ const debugParamDefaults: Record<string, number> = Object.fromEntries(params.map
 /** One turn on the saved draft, of which nothing is kept. */
 export function DebugPreview() {
   const editor = useEditor();
+  const { application } = useHost();
   const message = useWork(({ wishes }) => wishes.trial ?? "");
   const [model, setModel] = useState("");
   const [values, setValues] = useState(debugParamDefaults);
@@ -79,7 +81,7 @@ export function DebugPreview() {
     <section className="st-trial" aria-labelledby="trial-title">
       <div className="st-label">
         <h2 id="trial-title">调试与预览</h2>
-        <p className="l-muted">不消耗积分、不写入会话（保存后调试效果最准）</p>
+        <p className="l-muted">{application ? "" : "不消耗积分、"}不写入会话（保存后调试效果最准）</p>
       </div>
       <div className="st-say">
         <textarea

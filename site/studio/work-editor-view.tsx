@@ -244,9 +244,10 @@ function Messages() {
 
 function Offer() {
   const editor = useEditor();
+  const { application } = useHost();
   const offer = useWork(state => state.offer);
   const restore = async (offer: KeptDraft) => {
-    const question = "恢复会替换当前编辑框中的内容，但不会自动保存到服务器。继续？";
+    const question = `恢复会替换当前编辑框中的内容，但不会自动保存${application ? "" : "到服务器"}。继续？`;
     if (await ask(question, "恢复")) await restoreDraft(editor, offer);
   };
   const decline = async (offer: KeptDraft) => {
