@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { selectSave } from "./files";
 import type { Desktop } from "./platform/types";
 
@@ -11,10 +11,18 @@ afterAll(() => rmSync(folder, { recursive: true }));
 const cases: [typed: string, saved: string][] = [
   ["备份 12.30", "备份 12.30.ltbackup"],
   ["备份.LTBACKUP", "备份.LTBACKUP"],
-  ["旧备份", "旧备份"],
 ];
 test.each(cases)("what is saved as %s lies there as %s", async (typed, saved) => {
-  writeFileSync(join(folder, "旧备份.ltbackup"), "");
   const desktop = { askForPath: async () => join(folder, typed) } as Partial<Desktop> as Desktop;
   expect(await selectSave(desktop, "", ["ltbackup"])).toBe(join(folder, saved));
+});
+
+test("a file whose name was typed without its extension is replaced only once the dialog has asked", async () => {
+  writeFileSync(join(folder, "旧备份.ltbackup"), "");
+  const askForPath = vi
+    .fn<Desktop["askForPath"]>()
+    .mockResolvedValueOnce(join(folder, "旧备份"))
+    .mockResolvedValueOnce(null);
+  expect(await selectSave({ askForPath }, "", ["ltbackup"])).toBeNull();
+  expect(askForPath).toHaveBeenLastCalledWith(expect.objectContaining({ folder, name: "旧备份.ltbackup" }));
 });

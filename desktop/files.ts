@@ -1,10 +1,10 @@
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, dirname } from "node:path";
 import type { TextFile } from "../contract/bridge";
 import { decodeText } from "../contract/text-encoding";
 import { atomicWrite } from "./atomic-write";
-import type { Desktop } from "./platform/types";
+import type { Desktop, FileQuestion } from "./platform/types";
 
 const MAX_TEXT_BYTES = 128 * 1024 * 1024;
 
@@ -39,26 +39,31 @@ export function selectOpen(
   return desktop.askForPath({ kind: "open", title, extensions, folder });
 }
 
-export async function selectSave(
+export function selectSave(
   desktop: Pick<Desktop, "askForPath">,
   name: unknown,
   wanted: unknown,
   typeName?: string,
 ): Promise<string | null> {
   const proposal = typeof name === "string" ? basename(name) : "";
-  const extensions = filters(wanted);
-  const path = await desktop.askForPath({ kind: "save", name: proposal || "文件", extensions, typeName });
-  return path && withExtension(path, extensions);
+  return askToSave(desktop, { name: proposal || "文件", extensions: filters(wanted), typeName });
 }
 
 /**
- * Not every system adds the extension to a name that was typed without it, and later no dialog would offer the file.
- * What has that name already stays: nobody has agreed to lose it.
+ * Not every system's dialog adds the extension to a name that was typed without it, and later no dialog would offer the file.
+ * Where a file has that name already, nobody has agreed to lose it: the dialog comes again, and asks about the whole name.
  */
-export function withExtension(path: string, extensions: string[]): string {
-  const full = `${path}.${extensions[0]}`;
-  const hasOne = extensions.some(extension => path.toLowerCase().endsWith(`.${extension.toLowerCase()}`));
-  return extensions.length === 0 || hasOne || existsSync(full) ? path : full;
+export async function askToSave(
+  desktop: Pick<Desktop, "askForPath">,
+  question: Omit<FileQuestion, "kind"> & { extensions: string[] },
+  isWhole = (path: string) => question.extensions.some(one => path.toLowerCase().endsWith(`.${one.toLowerCase()}`)),
+): Promise<string | null> {
+  const path = await desktop.askForPath({ kind: "save", ...question });
+  const [extension] = question.extensions;
+  if (!path || !extension || isWhole(path)) return path;
+  const whole = `${path}.${extension}`;
+  if (!existsSync(whole)) return whole;
+  return askToSave(desktop, { ...question, name: basename(whole), folder: dirname(whole) }, isWhole);
 }
 
 export async function readTextFile(path: string): Promise<TextFile> {

@@ -4,7 +4,7 @@ import { basename, extname } from "node:path";
 import { isFilledText } from "../../contract/loose-values";
 import type { ExportedFile } from "../../contract/office";
 import { decodeText } from "../../contract/text-encoding";
-import { withExtension } from "../files";
+import { askToSave } from "../files";
 import { mediaType } from "../message-media";
 import type { Desktop } from "../platform/types";
 import { limitedRead } from "./confinement";
@@ -20,6 +20,9 @@ const LONGEST_ADDRESS = 12 * 1024 * 1024;
 const LARGEST_MEDIUM = 8 * 1024 * 1024;
 const LONGEST_NAME = 65;
 const EMPTY_OR_LARGE = "导出内容为空或过大";
+
+/** "会议纪要.txt" names another type of file, and "会议纪要 9.8" none. */
+const hasType = (path: string): boolean => /\.\d*[a-z][a-z\d]*$/i.test(path);
 
 /** The document's own words for a medium's kind; the others are their own ending. */
 const endings: Record<string, string> = { jpeg: "jpg", mpeg: "mp3", mp4: "m4a" };
@@ -43,17 +46,15 @@ export function createExports({ permissions, desktop, documentsFolder }: ExportP
   ): Promise<ExportedFile | null> {
     const index = await permissions.read();
     const name = baseName(title);
-    const chosen = await desktop.askForPath({
-      kind: "save",
+    const question = {
       title: "另存文件",
       folder: await startFolder(index, workspaceId, documentsFolder),
       name: `${name}.${extension}`,
       extensions: [extension],
       typeName: extension.toUpperCase(),
-    });
-    if (!chosen) return null;
-    // Not every system's dialog adds the ending to a name typed without one.
-    const path = extname(chosen) ? chosen : withExtension(chosen, [extension]);
+    };
+    const path = await askToSave(desktop, question, hasType);
+    if (!path) return null;
     if (extname(path).toLowerCase() !== `.${extension}`) throw new Error(`文件名应以 .${extension}结尾`);
     const bytes = await make(name);
     await replaceFile(path, bytes);
