@@ -1,7 +1,10 @@
 import { expect, test, vi } from "vitest";
+import { ask } from "../controls/ask";
 import { aiFillAll, applySuggestion, type TalkField } from "./assist";
 import { editorWith } from "./test-editor";
 import { isWrittenOn, replaceWords, setConfigField, takeBack } from "./work-editor";
+
+vi.mock("../controls/ask");
 
 const texts = (count: number) => Array.from({ length: count }, (_, at) => `${at}`);
 const entries = (count: number) => texts(count).map(name => ({ name, keywords: ["潮", "汐"], content: "…" }));
@@ -20,12 +23,19 @@ test("a proposal is written into its field alone", () => {
   });
 });
 
-test("an author is told which of their words have given way to a model's", async () => {
+test("an author is asked before their words give way to a model's, and told which have", async () => {
   const payload = { name: "海图", summary: "岛在消失。", pre_text: "", opening: "窗外有岛。" };
   vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { field: "all", payload } }));
   const editor = editorWith({ pre_text: "旧", opening_statement: "旧" });
+  vi.mocked(ask).mockResolvedValueOnce(false);
+  await aiFillAll(editor);
+  expect(editor.state.config.opening_statement).toBe("旧");
+  vi.mocked(ask).mockResolvedValueOnce(true);
   await aiFillAll(editor);
   expect(editor.state.assist.notice).toContain("原有的作品名称、开场白已被替换");
+  // What a model has written may give way to the next try.
+  await aiFillAll(editor);
+  expect(ask).toHaveBeenCalledTimes(2);
 });
 
 test("one is asked before later words go back with a model's", () => {

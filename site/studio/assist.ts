@@ -1,11 +1,12 @@
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
+import { ask } from "../controls/ask";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import type { Words } from "./kept-drafts";
 import { UNSORTED, usualLoreStyle } from "./lore";
 import { appFieldLabels } from "./studio-choices";
-import { changeAssist, type EditorState, replaceWords, type WorkEditor } from "./work-editor";
+import { changeAssist, type EditorState, isWrittenOn, replaceWords, type WorkEditor } from "./work-editor";
 
 /** A field that a model can talk about by itself; the form has a conversation of its own. */
 export type TalkField = keyof typeof appFieldLabels;
@@ -39,6 +40,10 @@ function modelFields({ ownModel, state }: WorkEditor): Pick<FillRequest, "model"
 
 /** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
+  // Each new work has a name already.
+  const written = labelsOf({ ...storyContext(editor.state, 1, 1), name: "" });
+  const isModels = editor.state.replaced.at(-1)?.deed === FILLED && !isWrittenOn(editor);
+  if (written && !isModels && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
   const { app, config: settings, wishes } = editor.state;
   const request: FillRequest = {
     field: "all",
@@ -54,16 +59,20 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
     ...(suggested?.length && { suggested_questions: suggested }),
     ...(Array.isArray(world) && world.length > 0 && { world_book: world.map(entryOf) }),
   };
-  const before: Record<string, unknown> = storyContext(editor.state, 1, 1);
   const given: Record<string, unknown> = { ...answer.payload, world: Array.isArray(world) && world };
-  const replaced = Object.entries(appFieldLabels).filter(
-    ([field]) => hasWords(before[field]) && hasWords(given[field]),
-  );
-  const names = replaced.map(([, label]) => label).join("、");
-  replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
+  const names = labelsOf(storyContext(editor.state, 1, 1), field => hasWords(given[field]));
+  replaceWords(editor, { app: filled({ name, summary, description }), config }, FILLED);
   const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
   changeAssist(editor, { notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`) });
 }
+
+const FILLED = "已自动填充。";
+
+/** What the author calls the fields in which something stands. */
+const labelsOf = (fields: Record<string, unknown>, isMeant = (_field: string) => true): string =>
+  Object.entries(appFieldLabels)
+    .flatMap(([field, label]) => (hasWords(fields[field]) && isMeant(field) ? label : []))
+    .join("、");
 
 const hasWords = (field: unknown): boolean => (Array.isArray(field) ? field.length > 0 : !!field);
 
