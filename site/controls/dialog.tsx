@@ -1,4 +1,12 @@
-import { type AriaAttributes, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
+import {
+  type AriaAttributes,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useId,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { letScroll, obeyEscape } from "../../kit/dialogs";
 import { dropCaret } from "../../kit/speak";
 import "./dialog.css";
@@ -91,17 +99,24 @@ export function DialogBox({
         if (event.target === dialog && dialog.isConnected && !dialog.open) onClose();
       }}
       onMouseDown={event => {
-        isPressedBeside.current = event.target === event.currentTarget;
+        isPressedBeside.current = isBeside(event);
       }}
       // A selection that ends beside the dialog is no click beside it.
       onClick={event => {
-        if (!staysOpen && isPressedBeside.current && event.target === event.currentTarget) onClose();
+        if (!staysOpen && isPressedBeside.current && isBeside(event)) onClose();
       }}
       onKeyDown={keepFocus}
     >
       {children}
     </dialog>
   );
+}
+
+/** Between its parts, the dialog is hit itself, and beside it, too. */
+function isBeside({ target, currentTarget, clientX, clientY }: MouseEvent<HTMLDialogElement>): boolean {
+  const { left, right, top, bottom } = currentTarget.getBoundingClientRect();
+  const isInside = clientX >= left && clientX < right && clientY >= top && clientY < bottom;
+  return target === currentTarget && !isInside;
 }
 
 /** Not the button that closes it, which would be pressed by chance. */
