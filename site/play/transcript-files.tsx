@@ -10,6 +10,7 @@ import { Tick } from "../controls/tick";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import type { TranscriptImport } from "../conversation/play-edits";
+import { useHost } from "../requests/host";
 import "./transcript-files.css";
 
 interface ExportProps {
@@ -20,10 +21,11 @@ interface ExportProps {
 
 /** Takes the open conversation out as a text file. */
 export function Export({ getText, disabled }: ExportProps) {
+  const { application } = useHost();
   const making = useAction(async () => {
     const { text, name } = await getText();
     download(`${transcriptName(name)}.txt`, new Blob([text], { type: "text/plain;charset=utf-8" }));
-    return "已生成 TXT 文件。";
+    return application ? "TXT 文件已备好，请选择保存位置。" : "已生成 TXT 文件。";
   });
   return (
     <section>

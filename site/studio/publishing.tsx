@@ -173,11 +173,12 @@ export function Guide({ onClose, onPreview }: { onClose(): void; onPreview(): vo
 /** Makes a file of what readers have, for other players. */
 export function Share() {
   const { id } = useEditor();
+  const { application } = useHost();
   const [isOpen, setOpen] = useState(false);
   const making = useAction(async () => {
     const { name, text } = await siteApi.get<WorldPackage>(`/my/apps/${id}/world-package`);
     download(name, new Blob([text], { type: "application/octet-stream" }));
-    return `已生成 ${name}`;
+    return application ? `${name} 已备好，请选择保存位置。` : `已生成 ${name}`;
   });
 
   const open = () => {
