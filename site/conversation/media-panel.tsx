@@ -11,6 +11,7 @@ import { byOwnModel, useByokSelection } from "../controls/byok";
 import { Dialog } from "../controls/dialog";
 import { downloadMedium } from "../controls/download";
 import { FileButton } from "../controls/file-button";
+import { useKept } from "../controls/reader";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -280,8 +281,14 @@ const Cost = ({ points, hasOwnModel, also = "" }: { points?: number; hasOwnModel
 
 function PictureForm({ answer, isResting, importButton, hasOwnModel, onMake, run, path, scope }: PictureFormProps) {
   const [style, setStyle] = useState(styles[0]);
-  const [prompt, setPrompt] = useState("");
-  const [people, setPeople] = useState<ScenePerson[]>([]);
+  /** Waits while the panel is closed. */
+  const written = useKept(`picture ${path} ${Object.values(scope)}`, () => ({
+    prompt: "",
+    people: [] as ScenePerson[],
+  }));
+  const [prompt, setPrompt] = useState(written.prompt);
+  const [people, setPeople] = useState(written.people);
+  useEffect(() => void Object.assign(written, { prompt, people }), [written, prompt, people]);
   /** The people whom the book's scenes share, once the panel has changed them. */
   const [saved, setSaved] = useState<ScenePerson[]>();
 

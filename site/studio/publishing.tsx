@@ -86,7 +86,8 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
   const [isBooked, setBooked] = useState(false);
   const [time, setTime] = useState("");
   const publish = async () => {
-    if (await publishWork(editor, isBooked ? new Date(time) : null, here(char_card ? "vozi" : "汐屿轮回"))) onClose();
+    const place = here(char_card ? "vozi" : "汐屿轮回");
+    if (await publishWork(editor, isBooked ? new Date(time) : null, place, !application)) onClose();
   };
   return (
     <Dialog
@@ -103,7 +104,7 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
         <Review />
         <label className="ui-tick st-when">
           <input type="checkbox" checked={isBooked} onChange={event => setBooked(event.target.checked)} />
-          定时发布（到点自动上架）
+          定时发布（到点自动{application ? "上架" : "提交审核"}）
         </label>
         {isBooked && (
           <label className="ui-field">

@@ -475,7 +475,12 @@ function formToSave({ pre_chat_form }: Partial<StudioConfig>): FormField[] {
 }
 
 /** Saves what is left to save first. True when the work is out, or booked for later. `place` is where readers find it. */
-export async function publishWork(editor: WorkEditor, at: Date | null, place: string): Promise<boolean> {
+export async function publishWork(
+  editor: WorkEditor,
+  at: Date | null,
+  place: string,
+  isReviewed: boolean,
+): Promise<boolean> {
   if (editor.state.isPublishing) return false;
   change(editor, { isPublishing: true, error: "" });
   let isOut = false;
@@ -486,11 +491,10 @@ export async function publishWork(editor: WorkEditor, at: Date | null, place: st
         version: editor.state.app.draft_version,
       };
       const { app } = await inTurn(editor, () => siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, request));
-      const published = app.status === "pending" ? `已提交审核，通过后出现在${place}。` : `已发布至${place} ✓`;
-      change(editor, {
-        app: { ...editor.state.app, ...standingOf(app) },
-        notice: at ? `已安排在指定时间发布至${place} ✓` : published,
-      });
+      const notice = isReviewed
+        ? `${at ? "已安排在指定时间提交审核" : "已提交审核"}，通过后出现在${place}。`
+        : `${at ? "已安排在指定时间发布至" : "已发布至"}${place} ✓`;
+      change(editor, { app: { ...editor.state.app, ...standingOf(app) }, notice });
       isOut = true;
     } else if (!editor.state.error)
       // A model's answer, for one, that came during the save.

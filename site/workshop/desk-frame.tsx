@@ -2,7 +2,9 @@ import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, u
 import type { GenerationJob } from "../../contract/works";
 import { onSaveKey } from "../../kit/save-key";
 import { useFreeFocus } from "../controls/keep-focus";
+import { useWords } from "../controls/reader";
 import { RedirectTo } from "../controls/redirect-to";
+import { change, usePart } from "../controls/store";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { type DeskView, workKindLabel } from "../works/creative-work";
@@ -24,14 +26,24 @@ export const DeskRoute = (props: DeskProps) =>
 
 function ProductionDesk(props: DeskProps) {
   const [zoom, setZoom] = useState(restingCanvas.zoom);
-  const [wishes, setWishes] = useState<Wishes>({ directorInstruction: "", chosenModels: {} });
+  const written = useWords("director", noWishes, state => (state.directorInstruction ? state : undefined));
+  const wishes = usePart(written, state => state);
   useWholeWindow();
   const save = useEffectEvent(() => {
     if (props.dirty) props.onSave();
   });
   useEffect(() => onSaveKey(window, () => save()), []);
-  return <DeskOfWork key={props.work.id} page={props} {...{ zoom, setZoom, wishes, setWishes }} />;
+  return (
+    <DeskOfWork
+      key={props.work.id}
+      page={props}
+      {...{ zoom, setZoom, wishes }}
+      setWishes={wishes => change(written, wishes)}
+    />
+  );
 }
+
+const noWishes: Wishes = { directorInstruction: "", chosenModels: {} };
 
 /** The page behind the desk rests. */
 function useWholeWindow(): void {

@@ -9,6 +9,10 @@ import { smallNovel } from "../works/test-work";
 import { DeskRoute } from "./desk-frame";
 import type { DeskProps } from "./desk-props";
 
+vi.mock("../requests/browser-store", async () =>
+  (await import("../requests/test-browser-store")).storeIn(() => new Map()),
+);
+
 const novel = (id: string, titles: string): CreativeWork =>
   smallNovel({
     id,
