@@ -39,6 +39,20 @@ export function keepWhileResized(area: HTMLElement): void {
   }).observe(area);
 }
 
+/** After a choice the mouse stands on the foot. Its wheel moves the story there, unless it moves something of the foot itself. */
+export function moveFromFoot(section: HTMLElement): void {
+  const canMove = (one: Element) =>
+    one.scrollHeight > one.clientHeight && getComputedStyle(one).overflowY !== "visible";
+  const move = (event: WheelEvent) => {
+    const foot = (event.target as Element).closest(".ordinary-compose");
+    if (!foot || event.ctrlKey) return;
+    for (let one = event.target as Element | null; one && one !== foot.parentElement; one = one.parentElement)
+      if (canMove(one)) return;
+    section.querySelector(".ordinary-record")?.scrollBy(0, event.deltaY);
+  };
+  section.addEventListener("wheel", move, { passive: true });
+}
+
 export function showNewest(area: HTMLElement): void {
   const newest = newestTurn(area);
   if (newest) area.scrollTop += newest.getBoundingClientRect().top - area.getBoundingClientRect().top - 24;

@@ -46,7 +46,7 @@ import {
 } from "./reader-dialogs";
 import { drawTurns, findTurns, type HistoryPlace, historyTab, readHistory } from "./reader-history";
 import { meetingButtons, meetingsOf, peopleTab } from "./reader-people";
-import { holdEnd, keepInView, newestTurn, showNewest } from "./reader-scroll";
+import { holdEnd, keepInView, moveFromFoot, newestTurn, showNewest } from "./reader-scroll";
 import { nodeMedia, sceneArtwork } from "./site-media";
 import { describeFlag, prefs, readOptions, startDialog, statePanels } from "./world-options";
 
@@ -110,6 +110,7 @@ function openReader(place: ReaderPlace): Reader {
     unfold(reader, event);
     if ((event.target as Element).closest(".ordinary-record, .ordinary-compose")) sideOver(section)?.click();
   });
+  moveFromFoot(section);
   section.addEventListener("beforeinput", () =>
     section.addEventListener("input", holdEnd(reader.section), { once: true }),
   );
