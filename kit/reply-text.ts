@@ -1,8 +1,9 @@
+import { isLanguageName } from "../contract/language-name";
 import { fill, html, type Markup, trusted } from "./markup";
 import { hasRunawayTags } from "./runaway-tags";
 import { messageWidget, type WidgetSource } from "./site-widget";
 import { languageOf, lineSetting } from "./text-language";
-import { type CodeBlock, cutAtCode, cutLongText, isLanguageName, waitingPiece } from "./text-pieces";
+import { type CodeBlock, cutAtCode, cutLongText, waitingPiece } from "./text-pieces";
 
 /** A reply as it can be shown: nothing in it runs, loads or carries attributes. */
 export interface FormattedReply {

@@ -10,9 +10,6 @@ export interface CodeBlock {
   body: string;
 }
 
-/** Anything else behind a fence is something that somebody says. */
-export const isLanguageName = (label: string): boolean => /^[\w+#.-]*$/.test(label.trim());
-
 const FENCE = "```";
 
 /** The prose of a text and its blocks of code, in their order. A fence that never closes is prose. */

@@ -1,5 +1,5 @@
 import { Marked, type Token, type Tokens } from "marked";
-import { markdownRules } from "../../kit/markdown-rules";
+import { markdownRules } from "../../contract/markdown-rules";
 import { lineSetting } from "../../kit/text-language";
 
 /** How messages read Markdown. */

@@ -1,6 +1,6 @@
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
+import { markdownRules } from "../../contract/markdown-rules";
 import type { TaskSource } from "../../contract/office";
-import { markdownRules } from "../../kit/markdown-rules";
 import { html, type Markup } from "../../kit/markup";
 import { linesOf } from "./office-store";
 

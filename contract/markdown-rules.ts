@@ -1,5 +1,5 @@
 import { type MarkedExtension, Tokenizer, type Tokens } from "marked";
-import { isLanguageName } from "./text-pieces";
+import { isLanguageName } from "./language-name";
 
 const usual = Tokenizer.prototype;
 
