@@ -23,11 +23,29 @@ test("a table opened elsewhere runs no formula", async () => {
   expect((await make("csv", '=1+1\t say "hi"\n\t -2\n')).toString()).toBe(`\ufeff"'=1+1"," say ""hi"""\r\n"","' -2"`);
 });
 
-test("a document comes back as it was written, without the signs that Office refuses", async () => {
-  const text = "# 一\n正文\u0001\uffff <&>\n\n#### 四\n";
+const documents: [text: string, words: string, look: RegExp][] = [
+  ["# 一\n正文\u0001\uffff <&>\n\n#### 四\n", "一\n正文 <&>\n四", /"Heading1".*一.*正文.*<w:b\/>.*四/],
+  ["**合计：**约 *三*~~四~~ `&lt;`", "合计：约 三四 &lt;", /<w:b\/>.*合计.*<w:i\/>.*三.*<w:strike\/>.*四.*Consolas/],
+  ["一\n二<br>三  \n甲\t乙", "一\n二\n三\n甲\t乙", /一.*<w:br\/>.*二.*<w:br\/>.*三.*<w:br\/>.*甲.*<w:tab\/>/],
+  ["- [x] 票\n- 灯\n  1. 船\n\n     港", "☑\t票\n灯\n船\n港", /票.*<w:numPr>.*"400".*灯.*"800".*船.*"800".*港/],
+  ["> 潮\n\n---", "潮\n", /<w:left .*潮.*<w:bottom /],
+  [
+    "| 项 | 额 |\n|---|--:|\n| 灯 | 4,560 |",
+    "项\n额\n灯\n4,560\n",
+    /<w:tblHeader\/>.*<w:b\/>.*项.*灯.*<w:jc w:val="right"\/>.*4,560/,
+  ],
+  ["3 * 4 * 5 &lt;b&gt;&#1;&#xffff;\n>_< 好呀~1~3 天 [S1:L2]", "3 * 4 * 5 <b>\n>_< 好呀~1~3 天 [S1:L2]", /3 \* 4/],
+  ["[潮汐](https://a.example) [闻舟](低声)", "潮汐 (https://a.example) [闻舟](低声)", /潮汐/],
+];
+test.each(documents)("a Word document of %j", async (text, words, look) => {
   const bytes = await make("docx", text);
-  expect(await extract(bytes, "a.docx")).toBe("一\n正文 <&>\n\n#### 四\n");
-  expect(await member(bytes, "word/document.xml")).toContain("Heading1");
+  expect(await extract(bytes, "a.docx")).toBe(words);
+  expect(await member(bytes, "word/document.xml")).toMatch(look);
+});
+
+test("each numbered list of a Word document begins with its own number", async () => {
+  const numbering = await member(await make("docx", "3. 船\n4. 灯\n\n潮\n\n7. 港"), "word/numbering.xml");
+  expect(numbering?.match(/<w:start w:val="[^1]"\/>/g)).toEqual(['<w:start w:val="3"/>', '<w:start w:val="7"/>']);
 });
 
 test("a workbook holds numbers as numbers and everything else as text", async () => {
@@ -43,11 +61,17 @@ const decks: [what: string, text: string, slides: string[]][] = [
   ["a heading alone", "# 一\n## 二\n正文", ["一\n一", "二\n正文"]],
   ["nothing but a heading", "# 一", ["一\n一"]],
   [
-    "words and signs beyond the usual ones",
+    "lines that PowerPoint wraps",
     `# 一\nLa marée monte jusqu'aux marches de l'observatoire.\n${"🌊".repeat(43)}`,
-    [`一\nLa marée monte jusqu'aux marches de l'obse\nrvatoire.\n${"🌊".repeat(42)}\n🌊`],
+    [`一\nLa marée monte jusqu'aux marches de l'observatoire.\n${"🌊".repeat(43)}`],
   ],
-  ["long lines", `# 一\n${"潮".repeat(42 * 8 + 1)}`, ["一\n潮", "一（续）\n潮"]],
+  ["more than a slide holds", `# 一\n${"潮".repeat(42 * 8 + 1)}`, ["一\n潮", "一（续）\n潮"]],
+  ["an amount where a slide ends", `# 一\n${"潮".repeat(42 * 8 - 3)}4,560 元`, ["一\n潮", "一（续）\n4,560 元"]],
+  [
+    "Markdown",
+    "## **一**\n- *甲*\n  2. `乙`\n- [ ] 丙\n\n| 项 | 额 |\n|---|---|\n| 灯<br>塔 | 4,560 |\n\n---\n> 若 a &lt; b",
+    ["一\n• 甲\n　2. 乙\n☐ 丙\n项　\t额\n灯 塔　\t4,560\n若 a < b"],
+  ],
 ];
 test.each(decks)("slides for %s", async (_what, text, slides) => {
   const shown = (await extract(await make("pptx", text), "a.pptx")).split(/\n?第 \d+ 页\n/).slice(1);
@@ -60,4 +84,7 @@ test("what no table or presentation can be made of holds nobody up", async () =>
   expect(tableRows(stuck)).toEqual([["雾"]]);
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(1000);
   await expect(makeDocument("pptx", "# 潮\n".repeat(40_000), "")).rejects.toThrow("请导出为 DOCX。");
+  const nested = `${"- ".repeat(5000)}雾`;
+  expect(await extract(await make("docx", nested), "a.docx")).toBe(nested);
+  expect(await extract(await make("pptx", nested), "a.pptx")).toContain("雾");
 });
