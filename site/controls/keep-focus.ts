@@ -34,6 +34,8 @@ export function keepFocus(): void {
   addEventListener("click", note, true);
   const look = () => {
     const { activeElement, body } = document;
+    // A place holds all controls that stood around it, and would hold them long after the dialog and the page have gone.
+    for (const layer of places.keys()) if (!layer.isConnected) places.delete(layer);
     if (places.size > 0 && activeElement === body) requestAnimationFrame(() => regainFocus(true));
     // The browser takes the focus from it with the next picture.
     if (activeElement?.matches(":disabled")) setTimeout(() => underWay === 0 && regainFocus(), REST_MS);
