@@ -20,7 +20,7 @@ interface KeptWords {
 export function keepWords<State extends object>(
   store: Store<State>,
   name: string,
-  wordsIn: (state: State) => State | undefined,
+  wordsIn: (state: State, untouched: State) => State | undefined,
 ): KeptWords {
   const key = `ltxy-words:${name}|`;
   const untouched = store.state;
@@ -36,7 +36,7 @@ export function keepWords<State extends object>(
   }
 
   store.listeners.add(() => {
-    const words = wordsIn(store.state);
+    const words = wordsIn(store.state, untouched);
     if (words) {
       // Before another page can see the mark.
       if (!held) hold(mark, holdName(mark));
@@ -62,7 +62,7 @@ export function keepWords<State extends object>(
     for (const one of left) if (one !== own) void take(one);
   });
   return {
-    areNew: () => store.state !== found && !!wordsIn(store.state),
+    areNew: () => store.state !== found && !!wordsIn(store.state, untouched),
     leave() {
       isOver = true;
       void held?.then(free => free?.());

@@ -18,11 +18,7 @@ export interface Edits<Fields> {
  * answer takes away what was written. What nobody has touched follows it, and so does what was typed back to how it was.
  */
 export function useEdits<Fields extends object>(record: Fields, keptAs?: string): Edits<Fields> {
-  const store = useWords<State<Fields>>(keptAs, nothing, state => {
-    // A tick that wasn't saved is no words, and would seem to hold another day.
-    const isTick = (value: unknown) => typeof value === "boolean";
-    return Object.values(differing(state.written, state.before)).every(isTick) ? undefined : state;
-  });
+  const store = useWords<State<Fields>>(keptAs, nothing, wordsIn);
   const state = usePart(store, state => state);
   const changed = changesOf(state, record);
   return {
@@ -53,6 +49,12 @@ interface State<Fields> {
 }
 
 const nothing = { written: {}, before: {} };
+
+function wordsIn<Fields>(state: State<Fields>): State<Fields> | undefined {
+  // A tick that wasn't saved is no words, and would seem to hold another day.
+  const isTick = (value: unknown) => typeof value === "boolean";
+  return Object.values(differing(state.written, state.before)).every(isTick) ? undefined : state;
+}
 
 const changesOf = <Fields>({ written, before }: State<Fields>, record: Fields): Partial<Fields> =>
   differing(differing(written, before), record);

@@ -27,13 +27,7 @@ export function useWriting<Fields extends Record<string, unknown>>(
   send: (fields: Fields) => Promise<unknown>,
   keptAs?: string,
 ): Writing<Fields> {
-  const isEmpty = (fields: Fields) => isSameTree(fields, { ...fields, ...empty });
-  const withSent = ({ fields, sent }: Written<Fields>): Fields =>
-    [...sent, fields].reduce((before, after) => joined(before, after, empty));
-  const store = useWords<Written<Fields>>(keptAs, { fields: empty, sent: [] }, state => {
-    const fields = withSent(state);
-    return isEmpty(fields) ? undefined : { fields, sent: [] };
-  });
+  const store = useWords<Written<Fields>>(keptAs, { fields: empty, sent: [] }, wordsIn);
   /** What this page sends. Another visit to it may still be sending, too. */
   const [way] = useState<Fields[]>([]);
   const word = useComposedWord();
@@ -53,7 +47,7 @@ export function useWriting<Fields extends Record<string, unknown>>(
     } catch (error) {
       await word.current;
       const sent = way.splice(0);
-      change(store, { fields: withSent({ ...store.state, sent }), sent: others(sent) });
+      change(store, { fields: withSent({ ...store.state, sent }, empty), sent: others(sent) });
       throw error;
     }
     return told;
@@ -66,7 +60,7 @@ export function useWriting<Fields extends Record<string, unknown>>(
       async run() {
         const { fields, sent } = store.state;
         // Pressed twice, the button has sent everything with the first press.
-        if (way.length > 0 && isEmpty(fields)) return;
+        if (way.length > 0 && isEmpty(fields, empty)) return;
         way.push(fields);
         change(store, { fields: { ...fields, ...empty }, sent: [...sent, fields] });
         await sending.run();
@@ -75,6 +69,20 @@ export function useWriting<Fields extends Record<string, unknown>>(
     sent: usePart(store, state => state.sent),
   };
 }
+
+function wordsIn<Fields extends Record<string, unknown>>(
+  state: Written<Fields>,
+  { fields: empty }: Written<Fields>,
+): Written<Fields> | undefined {
+  const fields = withSent(state, empty);
+  return isEmpty(fields, empty) ? undefined : { fields, sent: [] };
+}
+
+const isEmpty = <Fields extends object>(fields: Fields, empty: Fields): boolean =>
+  isSameTree(fields, { ...fields, ...empty });
+
+const withSent = <Fields extends Record<string, unknown>>({ fields, sent }: Written<Fields>, empty: Fields): Fields =>
+  [...sent, fields].reduce((before, after) => joined(before, after, empty));
 
 function joined<Fields extends Record<string, unknown>>(sent: Fields, since: Fields, empty: Fields): Fields {
   const members = Object.keys({ ...sent, ...since }).map(name => {
