@@ -5,7 +5,8 @@ import { startSite } from "./start";
 export async function main(root: string, args: string[]): Promise<void> {
   const port = readPort(args);
   // A pace at which one can watch the text arrive.
-  const { address } = await startSite({ port, root, paceMs: 30 }).catch((error: NodeJS.ErrnoException) => {
+  const pen = { paceMs: 30, keepsRequests: false };
+  const { address } = await startSite({ port, root, ...pen }).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== "EADDRINUSE") throw error;
     console.error(`端口 ${port} 已被占用，请用 npm run site -- --port 0 换一个。`);
     process.exit(1);

@@ -19,6 +19,8 @@ export interface SiteOptions {
   root?: string;
   /** Between two pieces of what the stand-in model service writes. */
   paceMs?: number;
+  /** Whether what it is asked is kept: with each reply, one more whole conversation. */
+  keepsRequests?: boolean;
 }
 
 export interface RunningSite {
@@ -54,8 +56,8 @@ export interface Visitor {
 
 const ownRoot = () => fileURLToPath(new URL("..", import.meta.url));
 
-export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOptions = {}): Promise<RunningSite> {
-  const models = await startModelService({ paceMs });
+export async function startSite({ port = 0, root = ownRoot(), ...pen }: SiteOptions = {}): Promise<RunningSite> {
+  const models = await startModelService(pen);
   const site = await createSite({ baseUrl: models.url, key: "" });
   const api = createApi(site, tables);
   const showPage = createPages(site, { pages: join(root, "dist-site"), application: root }, tables);

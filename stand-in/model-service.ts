@@ -19,7 +19,7 @@ export interface ModelService {
   url: string;
   /** As a reader would have made it in the settings. */
   connection: ModelConnection;
-  /** Oldest first. */
+  /** Oldest first; none where they aren't kept. */
   requests: ServiceRequest[];
   /** What it answers from now on. Without an answer it goes by itself, as it does at first. */
   reply(answer?: Answer | ((request: ServiceRequest) => Answer | undefined | Promise<Answer | undefined>)): void;
@@ -77,7 +77,7 @@ const kinds: [path: RegExp, kind: Kind][] = [
   [/\/text-to-3d(\/|$)/, "figure"],
 ];
 
-export async function startModelService({ paceMs = 0 } = {}): Promise<ModelService> {
+export async function startModelService({ paceMs = 0, keepsRequests = true } = {}): Promise<ModelService> {
   const requests: ServiceRequest[] = [];
   /** Figure job to the number of times that its state was asked. */
   const jobs = new Map<string, number>();
@@ -85,7 +85,7 @@ export async function startModelService({ paceMs = 0 } = {}): Promise<ModelServi
 
   async function serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
     const request = await readRequest(incoming);
-    requests.push(request);
+    if (keepsRequests) requests.push(request);
     outgoing.on("close", () => (request.isDropped = !outgoing.writableFinished));
     const answer = typeof reply === "function" ? await reply(request) : reply;
     const { status = 200, type, headers, body } = replyTo(request, answer, jobs, paceMs);
