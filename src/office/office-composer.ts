@@ -278,7 +278,7 @@ async function launch(page: OfficePage): Promise<void> {
 }
 
 /** Lets the user choose a folder, and takes the task being composed along when nothing waits there. */
-async function moveToFolder(page: OfficePage): Promise<boolean> {
+export async function moveToFolder(page: OfficePage): Promise<boolean> {
   const { store, draft } = page;
   const before = structuredClone(draft());
   if (!(await chooseSpace(page, store.workspaceId))) return false;

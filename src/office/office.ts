@@ -14,7 +14,7 @@ import { startOf } from "../../story/plain-text";
 import { listCompanionJobs } from "./office-appointments";
 import { configureAppointment, hireActs, usualWorkspace } from "./office-appointments-ui";
 import { type BotChats, createBotChats } from "./office-chat";
-import { changeField, chooseSpace, composerActs, typeInField, workPage } from "./office-composer";
+import { changeField, chooseSpace, composerActs, moveToFolder, typeInField, workPage } from "./office-composer";
 import { defaultConnection, officeContext } from "./office-context";
 import { documentMarkup } from "./office-document";
 import { flowPage, nextDue } from "./office-flows";
@@ -286,7 +286,7 @@ function pageActs(page: OfficePage, chats: BotChats, scriptTests: ScriptTests): 
     },
     back: () => show({ taskId: "" }),
     ...pageActions("files", page.ui.files, () => filesHere(page), page.render),
-    workspace: () => chooseSpace(page),
+    workspace: () => (store.workspaceId ? chooseSpace(page) : moveToFolder(page)),
     settings: () => void ctx.openSettings("models"),
     "schedule-history": id => {
       const tasks = store.tasks.filter(({ scheduleId }) => scheduleId === id);
