@@ -25,8 +25,11 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   },
   table(source) {
     const table = usual.table.call(this, source);
-    // Of a row with more cells than the heading, Markdown drops the rest.
-    return table && cellsIn(table.raw) > table.header.length ? undefined : table;
+    if (!table || cellsIn(table.raw) <= table.header.length) return table;
+    // Of a row with more cells than the heading, Markdown drops the rest. Refused now, the table would be dropped whole when it
+    // stands right below a paragraph.
+    const text = table.raw.trimEnd();
+    return { type: "paragraph", raw: table.raw, text, tokens: this.lexer.inline(text) } as unknown as Tokens.Table;
   },
   // "好呀~我来了~" strikes nothing out, and "1~3 天" stays a range. That takes two of them.
   del: source => (source.startsWith("~~") ? false : undefined),

@@ -18,7 +18,7 @@ const documents: [text: string, markup: string][] = [
   ["嗯~好呀~等 1~3 天 ^_^ 好 ^_^", "<p>嗯~好呀~等 1~3 天 ^_^ 好 ^_^</p>"],
   [">_< 好疼", "<p>&gt;_&lt; 好疼</p>"],
   ["```他说\n走。\n```", "<pre>他说\n走。</pre>"],
-  ["| 灯 |\n|---|\n| 亮 | 不亮 |", "<p>| 灯 |\n|---|\n| 亮 | 不亮 |</p>"],
+  ["海上：\n| 灯 |\n|---|\n| 亮 | 不亮 |", "<p>海上：</p><p>| 灯 |\n|---|\n| 亮 | 不亮 |</p>"],
 ];
 test.each(documents)("%j reads as %s", (text, markup) =>
   expect(documentMarkup(text, citationsOf([])).toString()).toBe(markup),
