@@ -41,6 +41,18 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   },
 };
 
+/** The same for reports, in which stars multiply, and a line parts one paragraph from the next. */
+export const reportRules: typeof markdownRules = {
+  ...markdownRules,
+  // "人数*单价*12" would lose its stars. In a story, "好呀*挥手*我走了" is something that somebody does.
+  emStrong(source, masked, before = "") {
+    if (/^[\p{L}\d]\*[\p{L}\d]/u.test(before + source.slice(0, 2))) return undefined;
+    return markdownRules.emStrong?.call(this, source, masked, before);
+  },
+  // With "---" right below it, Markdown would take a whole paragraph for a heading.
+  lheading: source => (/^.*\n *=/.test(source) ? false : undefined),
+};
+
 const FACE = /^[!-/:-@[-^`{-~╯╰]_[!-/:-@[-^`{-~╯╰]/;
 
 /** Of the longest row. */

@@ -1,12 +1,12 @@
 import { Marked, type MarkedToken, type Token } from "marked";
-import { markdownRules } from "../../contract/markdown-rules";
+import { reportRules } from "../../contract/markdown-rules";
 import { unescaped } from "../../contract/sign-names";
 import { cleanText } from "./clean-text";
 
 /** Without a typeface of its own, Chinese text would stand in whatever the reader's system has first. */
 export const FONT = "Microsoft YaHei";
 
-const markdown = new Marked({ tokenizer: markdownRules });
+const markdown = new Marked({ tokenizer: reportRules });
 
 /** Sets a deliverable from the blocks that its page shows. */
 export function withBlocks<Result>(text: string, set: (blocks: MarkedToken[]) => Result): Result {

@@ -35,6 +35,7 @@ const documents: [text: string, words: string, look: RegExp][] = [
     /<w:tblHeader\/>.*<w:b\/>.*项.*灯.*<w:jc w:val="right"\/>.*4,560/,
   ],
   ["3 * 4 * 5 &lt;b&gt;&#1;&#xffff;\n>_< 好呀~1~3 天 [S1:L2]", "3 * 4 * 5 <b>\n>_< 好呀~1~3 天 [S1:L2]", /3 \* 4/],
+  ["人数*单价*12 元\n---\n潮", "人数*单价*12 元\n\n潮", /^(?!.*Heading).*人数/],
   ["[潮汐](https://a.example) [闻舟](低声)", "潮汐 (https://a.example) [闻舟](低声)", /潮汐/],
 ];
 test.each(documents)("a Word document of %j", async (text, words, look) => {
@@ -44,8 +45,8 @@ test.each(documents)("a Word document of %j", async (text, words, look) => {
 });
 
 test("each numbered list of a Word document begins with its own number", async () => {
-  const numbering = await member(await make("docx", "3. 船\n4. 灯\n\n潮\n\n7. 港"), "word/numbering.xml");
-  expect(numbering?.match(/<w:start w:val="[^1]"\/>/g)).toEqual(['<w:start w:val="3"/>', '<w:start w:val="7"/>']);
+  const numbering = await member(await make("docx", "0. 船\n1. 灯\n\n潮\n\n7. 港"), "word/numbering.xml");
+  expect(numbering?.match(/<w:start w:val="[^1]"\/>/g)).toEqual(['<w:start w:val="0"/>', '<w:start w:val="7"/>']);
 });
 
 test("a workbook holds numbers as numbers and everything else as text", async () => {

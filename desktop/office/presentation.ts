@@ -83,7 +83,7 @@ function linesOf(token: Token): string[] {
       return block.tokens.flatMap(linesOf);
     case "list":
       return block.items.flatMap(({ task, checked, tokens }, at) => {
-        const number = block.ordered ? `${(block.start || 1) + at}.` : "•";
+        const number = block.ordered ? `${Number(block.start) + at}.` : "•";
         const [first = "", ...rest] = tokens.flatMap(linesOf);
         return [`${task ? (checked ? "☑" : "☐") : number} ${first}`, ...rest.map(line => `　${line}`)];
       });

@@ -71,7 +71,7 @@ function heading(token: Tokens.Heading, place: Place): Paragraph {
 function list({ ordered, start, items }: Tokens.List, { depth, isQuoted }: Place): (Paragraph | Table)[] {
   const inside = { depth: depth + 1, isQuoted };
   const reference = ordered
-    ? { reference: uniqueId(), levels: [{ level: 0, format: LevelFormat.DECIMAL, text: "%1.", start: start || 1 }] }
+    ? { reference: uniqueId(), levels: [{ level: 0, format: LevelFormat.DECIMAL, text: "%1.", start: Number(start) }] }
     : { reference: "signs", levels: [{ level: 0, format: LevelFormat.BULLET, text: "•" }] };
   return items.flatMap(({ task, checked, tokens }) => {
     const first = { ...inside, ...(task ? { box: checked ? "☑" : "☐" } : { numbering: { reference, level: 0 } }) };

@@ -1,5 +1,5 @@
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
-import { markdownRules } from "../../contract/markdown-rules";
+import { reportRules } from "../../contract/markdown-rules";
 import type { TaskSource } from "../../contract/office";
 import { html, type Markup } from "../../kit/markup";
 import { linesOf } from "./office-store";
@@ -19,7 +19,7 @@ export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
     })}`;
 }
 
-const markdown = new Marked({ tokenizer: markdownRules });
+const markdown = new Marked({ tokenizer: reportRules });
 
 /** A deliverable as a typeset document. Markup in it is shown, never run. */
 export function documentMarkup(text: string, cite: Cite): Markup {
@@ -50,7 +50,7 @@ function block(token: MarkedToken, cite: Cite): Markup | false {
       return html`<blockquote>${blocks(token.tokens, cite)}</blockquote>`;
     case "list": {
       const items = token.items.map(item => html`<li>${blocks(item.tokens, cite)}</li>`);
-      return token.ordered ? html`<ol start="${token.start || 1}">${items}</ol>` : html`<ul>${items}</ul>`;
+      return token.ordered ? html`<ol start="${token.start}">${items}</ol>` : html`<ul>${items}</ul>`;
     }
     case "table":
       return table(token, cite);
