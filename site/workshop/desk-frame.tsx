@@ -26,24 +26,16 @@ export const DeskRoute = (props: DeskProps) =>
 
 function ProductionDesk(props: DeskProps) {
   const [zoom, setZoom] = useState(restingCanvas.zoom);
-  const written = useWords("director", noWishes, state => (state.directorInstruction ? state : undefined));
-  const wishes = usePart(written, state => state);
   useWholeWindow();
   const save = useEffectEvent(() => {
     if (props.dirty) props.onSave();
   });
   useEffect(() => onSaveKey(window, () => save()), []);
-  return (
-    <DeskOfWork
-      key={props.work.id}
-      page={props}
-      {...{ zoom, setZoom, wishes }}
-      setWishes={wishes => change(written, wishes)}
-    />
-  );
+  return <DeskOfWork key={props.work.id} page={props} {...{ zoom, setZoom }} />;
 }
 
 const noWishes: Wishes = { directorInstruction: "", chosenModels: {} };
+const wordsIn = (wishes: Wishes) => (wishes.directorInstruction ? wishes : undefined);
 
 /** The page behind the desk rests. */
 function useWholeWindow(): void {
@@ -62,15 +54,15 @@ interface WorkParts {
   /** What stays as it is when another work is opened. */
   zoom: number;
   setZoom(zoom: number): void;
-  wishes: Wishes;
-  setWishes(wishes: Wishes): void;
 }
 
-function DeskOfWork({ page, zoom, setZoom, wishes, setWishes }: WorkParts) {
+function DeskOfWork({ page, zoom, setZoom }: WorkParts) {
   const { work, locked } = page;
   const { content } = work;
   const desk = useDesk(page);
   const { view, switchView, chapters, setProductionField } = desk;
+  const written = useWords(`director ${work.id}`, noWishes, wordsIn);
+  const wishes = usePart(written, state => state);
   const assistant = useAssistant(page, chapters, wishes);
   const { candidate } = assistant;
   const { dir } = useLanguage();
@@ -182,7 +174,9 @@ function DeskOfWork({ page, zoom, setZoom, wishes, setWishes }: WorkParts) {
               onChange={notes => desk.setContentField("character_notes", notes)}
             />
           )}
-          {panel === "director" && <DirectorPanel {...{ page, assistant, wishes }} onWish={setWishes} />}
+          {panel === "director" && (
+            <DirectorPanel {...{ page, assistant, wishes }} onWish={wish => change(written, wish)} />
+          )}
           {panel === "jobs" && <DeskJobs page={page} />}
           {panel === "project" && page.children}
         </div>
