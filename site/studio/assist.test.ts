@@ -36,6 +36,9 @@ test("an author is asked before their words give way to a model's, and told whic
   // What a model has written may give way to the next try.
   await aiFillAll(editor);
   expect(ask).toHaveBeenCalledTimes(2);
+  setConfigField(editor, "world_book", [{ name: "灯塔" }]);
+  await aiFillAll(editor);
+  expect(ask).toHaveBeenCalledTimes(3);
 });
 
 test("one is asked before later words go back with a model's", () => {

@@ -1,3 +1,4 @@
+import { isSameTree } from "../../contract/clone-tree";
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
@@ -6,7 +7,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import type { Words } from "./kept-drafts";
 import { UNSORTED, usualLoreStyle } from "./lore";
 import { appFieldLabels } from "./studio-choices";
-import { changeAssist, type EditorState, isWrittenOn, replaceWords, type WorkEditor } from "./work-editor";
+import { changeAssist, type EditorState, replaceWords, type WorkEditor } from "./work-editor";
 
 /** A field that a model can talk about by itself; the form has a conversation of its own. */
 export type TalkField = keyof typeof appFieldLabels;
@@ -42,7 +43,7 @@ function modelFields({ ownModel, state }: WorkEditor): Pick<FillRequest, "model"
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
   // Each new work has a name already.
   const written = labelsOf({ ...storyContext(editor.state, 1, 1), name: "" });
-  const isModels = editor.state.replaced.at(-1)?.deed === FILLED && !isWrittenOn(editor);
+  const isModels = isSameTree(wholeStory(editor), editor.state.assist.left);
   if (written && !isModels && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
   const { app, config: settings, wishes } = editor.state;
   const request: FillRequest = {
@@ -61,12 +62,15 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
   };
   const given: Record<string, unknown> = { ...answer.payload, world: Array.isArray(world) && world };
   const names = labelsOf(storyContext(editor.state, 1, 1), field => hasWords(given[field]));
-  replaceWords(editor, { app: filled({ name, summary, description }), config }, FILLED);
+  replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
   const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
-  changeAssist(editor, { notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`) });
+  changeAssist(editor, {
+    notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`),
+    left: wholeStory(editor),
+  });
 }
 
-const FILLED = "已自动填充。";
+const wholeStory = ({ state }: WorkEditor) => storyContext(state, Infinity, Infinity);
 
 /** What the author calls the fields in which something stands. */
 const labelsOf = (fields: Record<string, unknown>, isMeant = (_field: string) => true): string =>

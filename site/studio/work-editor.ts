@@ -108,6 +108,8 @@ interface Assist {
   model: string;
   /** The field that is being talked about. */
   field: keyof typeof appFieldLabels | null;
+  /** The story as a model has left it that wrote all of it. As long as it is the same, its author has written nothing since. */
+  left?: object;
   /** A request is under way. There is one at a time. */
   isBusy: boolean;
   notice: string;
