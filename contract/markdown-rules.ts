@@ -53,6 +53,13 @@ export const reportRules: typeof markdownRules = {
   lheading: source => (/^.*\n *=/.test(source) ? false : undefined),
 };
 
+/** Clauses 2, 5 and 7 keep their numbers. Markdown counts on from the first, as it must where all have the same. */
+export function numbersOf({ items }: Tokens.List): number[] {
+  const written = items.map(({ raw }) => Number.parseInt(raw, 10));
+  const [first = 1] = written;
+  return written.every(one => one === first) ? written.map((_, at) => first + at) : written;
+}
+
 const FACE = /^[!-/:-@[-^`{-~╯╰]_[!-/:-@[-^`{-~╯╰]/;
 
 /** Of the longest row. */

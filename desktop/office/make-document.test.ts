@@ -44,9 +44,9 @@ test.each(documents)("a Word document of %j", async (text, words, look) => {
   expect(await member(bytes, "word/document.xml")).toMatch(look);
 });
 
-test("each numbered list of a Word document begins with its own number", async () => {
-  const numbering = await member(await make("docx", "0. 船\n1. 灯\n\n潮\n\n7. 港"), "word/numbering.xml");
-  expect(numbering?.match(/<w:start w:val="[^1]"\/>/g)).toEqual(['<w:start w:val="0"/>', '<w:start w:val="7"/>']);
+test("the lists of a Word document have the numbers that were written", async () => {
+  const numbering = await member(await make("docx", "0. 船\n1. 灯\n4. 潮\n\n雾\n\n7. 港"), "word/numbering.xml");
+  expect(numbering?.match(/<w:start w:val="[^1]"\/>/g)).toEqual([0, 4, 7].map(start => `<w:start w:val="${start}"/>`));
 });
 
 test("a workbook holds numbers as numbers and everything else as text", async () => {
@@ -70,8 +70,8 @@ const decks: [what: string, text: string, slides: string[]][] = [
   ["an amount where a slide ends", `# 一\n${"潮".repeat(42 * 8 - 3)}4,560 元`, ["一\n潮", "一（续）\n4,560 元"]],
   [
     "Markdown",
-    "## **一**\n- *甲*\n  2. `乙`\n- [ ] 丙\n\n| 项 | 额 |\n|---|---|\n| 灯<br>塔 | 4,560 |\n\n---\n> 若 a &lt; b",
-    ["一\n• 甲\n　2. 乙\n☐ 丙\n项　\t额\n灯 塔　\t4,560\n若 a < b"],
+    "## **一**\n- *甲*\n  2. `乙`\n  5. 丁\n- [ ] 丙\n\n| 项 | 额 |\n|---|---|\n| 灯<br>塔 | 4,560 |\n\n---\n> 若 a &lt; b",
+    ["一\n• 甲\n　2. 乙\n　5. 丁\n☐ 丙\n项　\t额\n灯 塔　\t4,560\n若 a < b"],
   ],
 ];
 test.each(decks)("slides for %s", async (_what, text, slides) => {

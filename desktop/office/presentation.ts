@@ -1,5 +1,6 @@
 import type { MarkedToken, Token } from "marked";
 import Presentation from "pptxgenjs";
+import { numbersOf } from "../../contract/markdown-rules";
 import { FONT, type Span, spansOf, withBlocks, wordsOf } from "./document-text";
 
 /** Each further slide takes the host more time than the one before. */
@@ -81,12 +82,14 @@ function linesOf(token: Token): string[] {
       return [];
     case "blockquote":
       return block.tokens.flatMap(linesOf);
-    case "list":
+    case "list": {
+      const numbers = numbersOf(block);
       return block.items.flatMap(({ task, checked, tokens }, at) => {
-        const number = block.ordered ? `${Number(block.start) + at}.` : "•";
+        const number = block.ordered ? `${numbers[at]}.` : "•";
         const [first = "", ...rest] = tokens.flatMap(linesOf);
         return [`${task ? (checked ? "☑" : "☐") : number} ${first}`, ...rest.map(line => `　${line}`)];
       });
+    }
     case "table":
       return [block.header, ...block.rows].map(cells =>
         cells.map(({ tokens }) => textOf(spansOf(tokens)).replaceAll("\n", " ")).join(GAP),

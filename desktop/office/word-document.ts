@@ -2,6 +2,7 @@ import {
   BorderStyle,
   Document,
   HeadingLevel,
+  type ILevelsOptions,
   type IParagraphOptions,
   LevelFormat,
   Packer,
@@ -15,6 +16,7 @@ import {
   WidthType,
 } from "docx";
 import type { MarkedToken, Token, Tokens } from "marked";
+import { numbersOf } from "../../contract/markdown-rules";
 import { FONT, type Span, spansOf, withBlocks, wordsOf } from "./document-text";
 
 /** By which a list or a quotation moves in; in twentieths of a point, as all lengths here. */
@@ -68,12 +70,18 @@ function heading(token: Tokens.Heading, place: Place): Paragraph {
   return paragraph(words, place, { heading: level, keepNext: true, spacing: { before: 240, after: 120 } });
 }
 
-function list({ ordered, start, items }: Tokens.List, { depth, isQuoted }: Place): (Paragraph | Table)[] {
+function list(token: Tokens.List, { depth, isQuoted }: Place): (Paragraph | Table)[] {
   const inside = { depth: depth + 1, isQuoted };
-  const reference = ordered
-    ? { reference: uniqueId(), levels: [{ level: 0, format: LevelFormat.DECIMAL, text: "%1.", start: Number(start) }] }
-    : { reference: "signs", levels: [{ level: 0, format: LevelFormat.BULLET, text: "•" }] };
-  return items.flatMap(({ task, checked, tokens }) => {
+  const numbers = numbersOf(token);
+  let reference: { reference: string; levels: ILevelsOptions[] } = {
+    reference: "signs",
+    levels: [{ level: 0, format: LevelFormat.BULLET, text: "•" }],
+  };
+  return token.items.flatMap(({ task, checked, tokens }, at) => {
+    const start = numbers[at];
+    // Word counts on by itself.
+    if (token.ordered && (at === 0 || start !== Number(numbers[at - 1]) + 1))
+      reference = { reference: uniqueId(), levels: [{ level: 0, format: LevelFormat.DECIMAL, text: "%1.", start }] };
     const first = { ...inside, ...(task ? { box: checked ? "☑" : "☐" } : { numbering: { reference, level: 0 } }) };
     const rest = tokens.filter(({ type }) => type !== "checkbox" && type !== "space");
     const hasWords = ["text", "paragraph", "heading"].includes(rest[0]?.type ?? "");

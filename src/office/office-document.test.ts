@@ -8,6 +8,7 @@ const documents: [text: string, markup: string][] = [
     "<p><strong>结论：</strong>低潮，<strong>“注意”</strong>后 2 ** 3 ** 4</p>",
   ],
   ["**一 *二* 三** **`四`**", "<p><strong>一 <em>二</em> 三</strong> <strong><code>四</code></strong></p>"],
+  ["2. 灯\n5. 塔", '<ol><li value="2"><span>灯</span></li><li value="5"><span>塔</span></li></ol>'],
   ["- [ ] 订船\n- [x] 买票", "<ul><li>☐ <span>订船</span></li><li>☑ <span>买票</span></li></ul>"],
   [
     "雾<br>散 `&amp;` &lt;b&gt;&nbsp;&mdash; &雾; <b>灯</b>",

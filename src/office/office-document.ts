@@ -1,5 +1,5 @@
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
-import { reportRules } from "../../contract/markdown-rules";
+import { numbersOf, reportRules } from "../../contract/markdown-rules";
 import type { TaskSource } from "../../contract/office";
 import { html, type Markup } from "../../kit/markup";
 import { linesOf } from "./office-store";
@@ -49,8 +49,10 @@ function block(token: MarkedToken, cite: Cite): Markup | false {
     case "blockquote":
       return html`<blockquote>${blocks(token.tokens, cite)}</blockquote>`;
     case "list": {
-      const items = token.items.map(item => html`<li>${blocks(item.tokens, cite)}</li>`);
-      return token.ordered ? html`<ol start="${token.start}">${items}</ol>` : html`<ul>${items}</ul>`;
+      if (!token.ordered) return html`<ul>${token.items.map(item => html`<li>${blocks(item.tokens, cite)}</li>`)}</ul>`;
+      const numbers = numbersOf(token);
+      const items = token.items.map((item, at) => html`<li value="${numbers[at]}">${blocks(item.tokens, cite)}</li>`);
+      return html`<ol>${items}</ol>`;
     }
     case "table":
       return table(token, cite);
