@@ -76,16 +76,17 @@ test("what wasn't saved stands over or beside what another window has saved sinc
     ["1", "潮。"],
     ["2", "旧岸。"],
   ]);
-  const { texts } = await openLeft("潮水。", [], { novel: { revision: 0, chapters } as OpenedNovel, told });
+  const novel = { revision: 0, chapters } as OpenedNovel;
+  const { texts } = await openLeft("潮水。", [["2", "远岸。"]], { novel, told, own: new Set(["2"]) });
   expect(texts()).toEqual(["潮水。", "岸。"]);
   document.querySelectorAll<HTMLElement>("[role=option]")[1]?.click();
   const beside = () => document.querySelector(".novel-revised")?.textContent;
-  expect(beside()).toBe("岸边。");
+  expect(beside()).toBe("岸边。\n\n远岸。");
   // A model could write its text again, but nobody theirs.
   const field = document.querySelector("[name=text]") as HTMLTextAreaElement;
   field.value = "岸，";
   field.dispatchEvent(new Event("input"));
-  expect(beside()).toBe("岸边。");
+  expect(beside()).toBe("岸边。\n\n远岸。");
   document.querySelector<HTMLElement>("[data-act=drop]")?.click();
-  expect([beside(), document.querySelector(".novel-question")]).toEqual(["岸边。", expect.anything()]);
+  expect([beside(), document.querySelector(".novel-question")]).toEqual(["岸边。\n\n远岸。", expect.anything()]);
 });

@@ -138,7 +138,8 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
     const written = left.novel.chapters.find(({ id }) => id === now.id)?.text ?? now.text;
     if (written === before || written === now.text) return now;
     if (now.text === before) return { ...now, text: written };
-    revisions.set(now.id, written);
+    // What stood beside it already may be the writer's own, too.
+    revisions.set(now.id, own.has(now.id) ? `${written}\n\n${revisions.get(now.id)}` : written);
     own.add(now.id);
     return now;
   });
@@ -360,14 +361,15 @@ function meetStory(editor: NovelEditor, now: OpenedNovel): boolean {
  * meanwhile, only a text that nobody has touched can follow.
  */
 function goOn(editor: NovelEditor, chapter: OpenedChapter, next: OpenedChapter): void {
-  const { told, revisions, parts, gallery } = editor;
+  const { told, revisions, own, parts, gallery } = editor;
   const before = told.get(chapter.id) ?? "";
   const hasGrown = next.text.startsWith(before);
   const rest = next.text.slice(before.length);
   const revision = revisions.get(chapter.id);
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
-  if (revision !== undefined) setRevision(editor, chapter, hasGrown ? revision + rest : null);
+  if (revision !== undefined && (hasGrown || !own.has(chapter.id)))
+    setRevision(editor, chapter, hasGrown ? revision + rest : null);
   Object.assign(chapter, {
     text: hasGrown ? chapter.text + rest : next.text,
     turnIds: next.turnIds,
