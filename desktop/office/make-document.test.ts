@@ -71,12 +71,26 @@ const decks: [what: string, text: string, slides: string[]][] = [
   [
     "Markdown",
     "## **一**\n- *甲*\n  2. `乙`\n  5. 丁\n- [ ] 丙\n\n| 项 | 额 |\n|---|---|\n| 灯<br>塔 | 4,560 |\n\n---\n> 若 a &lt; b",
-    ["一\n• 甲\n　2. 乙\n　5. 丁\n☐ 丙\n项　\t额\n灯 塔　\t4,560\n若 a < b"],
+    ["一\n• 甲\n　2. 乙\n　5. 丁\n☐ 丙", "一（续）\n项\n额\n灯\n塔\n4,560", "一（续）\n若 a < b"],
   ],
 ];
 test.each(decks)("slides for %s", async (_what, text, slides) => {
   const shown = (await extract(await make("pptx", text), "a.pptx")).split(/\n?第 \d+ 页\n/).slice(1);
   expect(shown.map(slide => slide.replace(/潮+(\n潮+)*/, "潮"))).toEqual(slides);
+});
+
+test("a table's amounts stay in their column, also on its further slides", async () => {
+  const bytes = await make(
+    "pptx",
+    `| 项 | 预算 | 支出 |\n|---|--:|--:|\n${"| 灯 | 1 | 2 |\n".repeat(8)}| 合计 | | 16 |`,
+  );
+  const rows = ((await member(bytes, "ppt/slides/slide2.xml")) ?? "").split("<a:tr ").slice(1);
+  const cells = rows.map(row => row.split("<a:tc>").slice(1));
+  expect(cells.map(row => row.map(cell => /<a:t>(.*?)</.exec(cell)?.[1] ?? ""))).toEqual([
+    ["项", "预算", "支出"],
+    ["合计", "", "16"],
+  ]);
+  expect(cells[1]?.map(cell => cell.includes('algn="r"'))).toEqual([false, true, true]);
 });
 
 test("what no table or presentation can be made of holds nobody up", async () => {
