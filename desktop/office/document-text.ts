@@ -1,4 +1,4 @@
-import { Marked, type MarkedToken, type Token } from "marked";
+import { Lexer, Marked, type MarkedToken, type Token } from "marked";
 import { reportRules } from "../../contract/markdown-rules";
 import { unescaped } from "../../contract/sign-names";
 import { cleanText } from "./clean-text";
@@ -15,6 +15,16 @@ export function withBlocks<Result>(text: string, set: (blocks: MarkedToken[]) =>
   } catch {
     // Nested without end; the words are what matters.
     return set([{ type: "text", raw: text, text }]);
+  }
+}
+
+/** A line without the signs of Markdown, but for the sign or number that begins a list's item. */
+export function textOfLine(line: string): string {
+  const text = line.replace(/^ *#{1,6} +(?=\S)/, "");
+  try {
+    return textOf(spansOf(Lexer.lexInline(text, markdown.defaults)));
+  } catch {
+    return text;
   }
 }
 
@@ -35,6 +45,8 @@ export const wordsOf = (block: MarkedToken, look?: Look): Span[] =>
 
 export const spansOf = (tokens: Token[], look: Look = {}): Span[] =>
   tokens.flatMap(token => span(token as MarkedToken, look));
+
+export const textOf = (spans: Span[]): string => spans.map(({ text }) => text).join("");
 
 function span(token: MarkedToken, look: Look): Span | Span[] {
   switch (token.type) {

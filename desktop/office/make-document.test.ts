@@ -50,9 +50,25 @@ test("the lists of a Word document have the numbers that were written", async ()
 });
 
 test("a workbook holds numbers as numbers and everything else as text", async () => {
-  const bytes = await make("xlsx", "1.50\t007\t1e3\t1234567890123456\t-0\t<b>\u0002");
+  const bytes = await make(
+    "xlsx",
+    "1.50\t007\t1e3\t1234567890123456\t-0\t<b>\u0002\n| **98,600.00** | ¥-7,210.5 | 12,34 | $7 | 1,2345 | # **潮** |",
+  );
   const sheet = (await member(bytes, "xl/worksheets/sheet1.xml")) ?? "";
-  expect(sheet.match(/<v>[^<]*<\/v>/g)).toEqual(["<v>1.50</v>", "<v>-0</v>"]);
+  const styles = (await member(bytes, "xl/styles.xml")) ?? "";
+  const formats = [...styles.matchAll(/formatCode="([^"]*)"/g)].map(([, code = ""]) => code.replaceAll("&quot;", ""));
+  const numbers = [...sheet.matchAll(/s="(\d+)"><v>([^<]*)</g)].map(([, style, value]) => [
+    value,
+    formats[Number(style)],
+  ]);
+  expect(numbers).toEqual([
+    ["1.50", "General"],
+    ["-0", "General"],
+    ["98600.00", "#,##0.00"],
+    ["-7210.5", "¥#,##0.0;¥-#,##0.0"],
+    ["7", "$0"],
+  ]);
+  expect(sheet).toContain(">潮</t>");
   expect(sheet).toContain('<c r="F1" t="inlineStr"><is><t xml:space="preserve">&lt;b&gt;</t></is></c>');
   expect(await extract(bytes, "a.xlsx")).toContain("工作表 交付成果\nA1=1.50\tB1=007");
 });

@@ -1,7 +1,7 @@
 import type { MarkedToken, Token, Tokens } from "marked";
 import Presentation from "pptxgenjs";
 import { numbersOf } from "../../contract/markdown-rules";
-import { FONT, type Span, spansOf, withBlocks, wordsOf } from "./document-text";
+import { FONT, spansOf, textOf, withBlocks, wordsOf } from "./document-text";
 
 /** Each further slide takes the host more time than the one before. */
 const MOST_SLIDES = 2000;
@@ -89,8 +89,6 @@ function sectionsOf(blocks: MarkedToken[], title: string): Section[] {
     if (section.body.length === 0 && (section === last || section.heading !== title)) section.body = [section.heading];
   return sections.filter(({ body }) => body.length > 0);
 }
-
-const textOf = (spans: Span[]): string => spans.map(({ text }) => text).join("");
 
 function linesOf(token: Token): Line[] {
   const block = token as MarkedToken;
