@@ -274,8 +274,14 @@ export function taskActs(page: OfficePage): Acts {
     cite: onTask((task, place) => showCitation(page, task, place)),
     teach: onNamed(task => teachDialog(task, page)),
     schedule: onNamed(task => scheduleDialog(task, page)),
-    "edit-version": onDraft((task, version) => editVersion(page, task, version)),
-    diff: onTask(task => compareVersions(page, task)),
+    "edit-version": onTask(async task => {
+      await keepCorrections(page, task);
+      editVersion(page, task);
+    }),
+    diff: onTask(async task => {
+      await keepCorrections(page, task);
+      compareVersions(page, task);
+    }),
     export: onDraft((task, version) => exportVersion(page, task, version)),
     apply: onDraft((task, version) => writeBack(page, task, version)),
     "make-visual": onDraft((task, version) => makeMedia(page, task, version, "image")),
@@ -435,7 +441,22 @@ function showCitation({ popup }: OfficePage, { sources }: OfficeTask, place: str
   );
 }
 
-function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask, version: OfficeVersion): void {
+/** What was left in the form of an earlier version stands behind that version: the form opens on the newest. */
+async function keepCorrections({ ctx, change }: OfficePage, task: OfficeTask): Promise<void> {
+  for (const [form, fields] of Object.entries(ctx.db.settings.unsentEntries ?? {})) {
+    const version = task.versions.slice(0, -1).find(({ id }) => form.startsWith(`${id},`));
+    const text = fields.text?.text.trim();
+    if (!version || !text || task.versions.some(one => one.text === text)) continue;
+    await change(task, {}, patch => {
+      const correction: OfficeVersion = { id: crypto.randomUUID(), time: Date.now(), origin: "人工修订", text };
+      patch.versions = task.versions.toSpliced(task.versions.indexOf(version) + 1, 0, correction);
+    });
+  }
+}
+
+function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask): void {
+  const version = task.versions.at(-1);
+  if (!version) return;
   const post = store.appointments?.find(({ id }) => id === task.appointmentId);
   const body = html`<div class="of-form">
     ${textField("text", "正文", { required: true, max: 180_000, rows: 15, face: "book", value: version.text })}

@@ -184,6 +184,23 @@ test("a task goes on by the post that it has taught", async () => {
   expect(isPostSound(ctx.db, store, one)).toBe(true);
 });
 
+test("what was written on a draft and not saved stands behind it once there is a newer one", async () => {
+  const one = task();
+  one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
+  await open(one);
+  await click("[data-act=edit-version]");
+  await enter("text", "改了一个下午");
+  one.versions.push({ id: "w", time: 0, text: "新稿", origin: "模型交付" });
+  await fixture.ctx.save(one);
+  await click("dialog [data-close]");
+  for (const act of ["edit-version", "diff"]) {
+    await click(`[data-act=${act}]`);
+    expect(one.versions.map(({ text }) => text)).toEqual(["稿", "改了一个下午", "新稿"]);
+    expect(find("dialog textarea, dialog .of-diff").textContent).toContain("新稿");
+    await click("dialog [data-close]");
+  }
+});
+
 test("a run's log disturbs nobody who reads along", async () => {
   let say = (_text: string) => {};
   reply = () => new Promise(done => (say = done));
