@@ -368,6 +368,7 @@ export interface OfficeActions {
   refreshSources(data: InWorkspace & { tokens: string[] }): FreshSource[];
   /** The caller names the revision, and so knows the way back before the file changes. */
   applyRevision(data: InWorkspace & { id: string; token: string; text: string }): WrittenRevision | null;
+  /** Also null when a file that has changed since stays, and its original was put beside it. */
   restoreRevision(data: InWorkspace & { revisionId: string }): WrittenRevision | null;
   gitInfo(data: InWorkspace): GitInformation;
   searchProject(data: InWorkspace & { query: string }): ProjectSearch;

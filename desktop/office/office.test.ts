@@ -188,10 +188,14 @@ test("a file is written back in its own form, and taken back", async () => {
   await act("restoreRevision", { workspaceId, revisionId: again.id });
   const restored = await act("restoreRevision", { workspaceId, revisionId: written.id });
   expect(readFileSync(path)).toEqual(old);
-  await expect(act("restoreRevision", { workspaceId, revisionId: written.id })).rejects.toThrow("已经变更");
   await act("restoreRevision", { workspaceId, revisionId: restored.id });
   expect(readFileSync(path).toString("utf16le")).toBe("\ufeffc\r\nd");
-  expect(readdirSync(project).filter(name => name.endsWith(".tmp"))).toEqual([]);
+  writeFileSync(path, "别人写的");
+  // What has changed since stays, and so does a copy that was put beside it before.
+  for (agree of [0, 1, 1]) expect(await act("restoreRevision", { workspaceId, revisionId: written.id })).toBeNull();
+  expect(readFileSync(path, "utf8")).toBe("别人写的");
+  expect(readdirSync(project).sort()).toEqual(["a.md", "run 原文 2.py", "run 原文.py", "run.py", "tests"]);
+  for (const name of ["run 原文.py", "run 原文 2.py"]) expect(readFileSync(join(project, name))).toEqual(old);
 });
 
 test("a revision that wasn't written has no way back, and what killed ones have left goes", async () => {

@@ -1,7 +1,8 @@
 import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, join, parse } from "node:path";
 import type { Fields } from "../../contract/loose-values";
 import type { WrittenRevision } from "../../contract/office";
 import { createFile } from "../atomic-write";
@@ -31,6 +32,8 @@ interface RevisionRequest {
   workspaceId?: unknown;
   entry: KnownFile | undefined;
   question: Question;
+  /** For a file that has changed since: whether to put the bytes beside it. Without this question it is refused. */
+  questionIfChanged?: Question;
   /** The bytes to write in place of the old ones. */
   revise(old: Buffer, path: string): Promise<Buffer>;
 }
@@ -40,7 +43,8 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
   const copies = join(dataFolder, "office-revisions");
   let isRevising = false;
 
-  async function write({ id, workspaceId, entry, question, revise }: RevisionRequest): Promise<WrittenRevision | null> {
+  async function write(request: RevisionRequest): Promise<WrittenRevision | null> {
+    const { id, workspaceId, entry, revise } = request;
     if (!entry || entry.workspaceId !== workspaceId) throw new Error("请选择当前工作区内已授权的文本材料");
     const index = await permissions.read();
     const target = await findInside(await rootFor(index, workspaceId), entry.relative);
@@ -49,15 +53,27 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
     // Another file can take the place of one that its owner has protected.
     if (!(mode & 0o222)) throw new Error("这个文件是只读的，没有改动。请先取消只读，再写回。");
     const old = await limitedRead(target, MAX_FILE_BYTES);
-    if (sha256(old) !== entry.hash) throw new Error("磁盘上的文件已经变更，请重新选择材料并比较差异");
+    const isChanged = sha256(old) !== entry.hash;
+    const question = isChanged ? request.questionIfChanged : request.question;
+    if (!question) throw new Error("磁盘上的文件已经变更，请重新选择材料并比较差异");
     const fresh = await revise(old, target);
+    const path = isChanged ? freePathBeside(target) : target;
     const answer = await ask({
       message: question.message,
-      detail: target,
+      detail: path,
       buttons: ["取消", question.action],
       cancel: 0,
     });
     if (answer !== 1) return null;
+    if (isChanged) {
+      await replaceFile(path, fresh, {
+        mode,
+        async check() {
+          if (existsSync(path)) throw new Error("写入前检测到文件变化，操作已停止");
+        },
+      });
+      return null;
+    }
 
     await mkdir(copies, { recursive: true });
     await createFile(join(copies, `${id}.bin`), file => file.writeFile(old));
@@ -115,10 +131,22 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
           workspaceId,
           entry,
           question: { message: "还原此文件到应用修订前的版本？", action: "还原原文" },
+          questionIfChanged: {
+            message: "这个文件在写回后又改过，不会动它。把原来的内容另存在旁边？",
+            action: "另存原文",
+          },
           revise: () => limitedRead(join(copies, `${revisionId}.bin`), MAX_FILE_BYTES),
         });
       }),
   };
+}
+
+/** "周报 原文.md" for "周报.md", with a number where that is taken. */
+function freePathBeside(file: string): string {
+  const { dir, name, ext } = parse(file);
+  let path = join(dir, `${name} 原文${ext}`);
+  for (let number = 2; existsSync(path); number++) path = join(dir, `${name} 原文 ${number}${ext}`);
+  return path;
 }
 
 function readId(id: unknown): string {
