@@ -1,4 +1,4 @@
-import type { Bond, BondMemory } from "../../contract/library";
+import type { Bond, BondMemory, Turn } from "../../contract/library";
 import { asDanger, keepEntries } from "../../kit/dialogs";
 import { option, selectField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
@@ -149,7 +149,9 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   const from = save.turns.findIndex(({ id }) => id === (bond.inviteTurn ?? bond.origin.turnId));
   if (from < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
   const meeting = directMeetings(save).find(({ character }) => character.id === bond.character.id);
-  const later = save.turns.slice(from + 1).filter(turn => meeting?.visits.has(turn));
+  // Whoever lived through it knows best: the name is enough to offer a turn.
+  const names = (turn: Turn) => !turn.replicaHideAnswer && turn.text.includes(bond.character.name);
+  const later = save.turns.slice(from + 1).filter(turn => meeting?.visits.has(turn) || names(turn));
   if (later.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
   const box = dialog(
     "带入后续经历",
