@@ -21,6 +21,7 @@ test("rows come from pipe tables and tabs, and columns have letters", () => {
 
 test("a table opened elsewhere runs no formula", async () => {
   expect((await make("csv", '=1+1\t say "hi"\n\t -2\n')).toString()).toBe(`\ufeff"'=1+1"," say ""hi"""\r\n"","' -2"`);
+  expect((await make("csv", "| **-5,000.00** | -5+1 |")).toString()).toBe(`\ufeff"-5,000.00","'-5+1"`);
 });
 
 const documents: [text: string, words: string, look: RegExp][] = [
@@ -52,7 +53,7 @@ test("the lists of a Word document have the numbers that were written", async ()
 test("a workbook holds numbers as numbers and everything else as text", async () => {
   const bytes = await make(
     "xlsx",
-    "1.50\t007\t1e3\t1234567890123456\t-0\t<b>\u0002\n| **98,600.00** | ¥-7,210.5 | 12,34 | $7 | 1,2345 | # **潮** |",
+    "1.50\t007\t1e3\t1234567890123456\t-0\t<b>\u0002\n| **98,600.00** | ¥-7,210.5 | 12,34 | $7 | 1,2345 | # **潮** | −7,680.00元 |",
   );
   const sheet = (await member(bytes, "xl/worksheets/sheet1.xml")) ?? "";
   const styles = (await member(bytes, "xl/styles.xml")) ?? "";
@@ -62,11 +63,12 @@ test("a workbook holds numbers as numbers and everything else as text", async ()
     formats[Number(style)],
   ]);
   expect(numbers).toEqual([
-    ["1.50", "General"],
+    ["1.50", "0.00"],
     ["-0", "General"],
     ["98600.00", "#,##0.00"],
     ["-7210.5", "¥#,##0.0;¥-#,##0.0"],
     ["7", "$0"],
+    ["-7680.00", "#,##0.00元;−#,##0.00元"],
   ]);
   expect(sheet).toContain(">潮</t>");
   expect(sheet).toContain('<c r="F1" t="inlineStr"><is><t xml:space="preserve">&lt;b&gt;</t></is></c>');

@@ -3,7 +3,7 @@ import { cleanText } from "./clean-text";
 /** Turns the text of a deliverable into the bytes of a file. */
 export async function makeDocument(format: string, text: string, title: string): Promise<Uint8Array> {
   if (format === "md" || format === "txt") return Buffer.from(text);
-  if (format === "csv") return Buffer.from(`\ufeff${tableRows(text).map(csvRow).join("\r\n")}`);
+  if (format === "csv") return Buffer.from(`\ufeff${(await plainRows(text)).map(csvRow).join("\r\n")}`);
   if (format === "docx") {
     const { makeWordDocument } = await import("./word-document");
     return makeWordDocument(cleanText(text), cleanText(title));
@@ -31,6 +31,12 @@ export function tableRows(text: string): string[][] {
     });
 }
 
+/** The same without the signs of Markdown: a bold total can still be added up. */
+async function plainRows(text: string): Promise<string[][]> {
+  const { textOfLine } = await import("./document-text");
+  return tableRows(text).map(cells => cells.map(cell => textOfLine(cell).replaceAll("\n", " ")));
+}
+
 /** Letters of a spreadsheet's column, from 0: A, Z, AA, ZZ, AAA. */
 export function column(index: number): string {
   let letters = "";
@@ -44,9 +50,11 @@ const escapeXml = (value: unknown): string =>
 
 const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&apos;" };
 
-/** A spreadsheet would take a cell that begins like a formula for one. */
+/** A spreadsheet would take a cell that begins like a formula for one. A refund is none. */
 const csvRow = (cells: string[]): string =>
-  cells.map(cell => `"${/^\s*[=+@-]/.test(cell) ? "'" : ""}${cell.replaceAll('"', '""')}"`).join(",");
+  cells
+    .map(cell => `"${/^\s*[=+@-]/.test(cell) && !isNumber(cell) ? "'" : ""}${cell.replaceAll('"', '""')}"`)
+    .join(",");
 
 const RELATIONSHIPS = "http://schemas.openxmlformats.org/package/2006/relationships";
 const OFFICE_RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
@@ -58,9 +66,9 @@ const relationships = (...targets: [type: string, target: string][]): string =>
   `<Relationships xmlns="${RELATIONSHIPS}">${targets.map(([type, target], at) => `<Relationship Id="rId${at + 1}" Type="${OFFICE_RELATIONSHIPS}/${type}" Target="${target}"/>`).join("")}</Relationships>`;
 
 async function makeWorkbook(text: string): Promise<Uint8Array> {
-  const [{ default: Archive }, { FONT, textOfLine }] = await Promise.all([import("jszip"), import("./document-text")]);
+  const [{ default: Archive }, { FONT }] = await Promise.all([import("jszip"), import("./document-text")]);
   const archive = new Archive();
-  const rows = tableRows(text).map(cells => cells.map(cell => textOfLine(cell).replaceAll("\n", " ")));
+  const rows = await plainRows(text);
   const formats = [...new Set(["General", ...rows.flat().filter(isNumber).map(numberFormat)])];
   const members: [name: string, xml: string][] = [
     [
@@ -85,17 +93,17 @@ async function makeWorkbook(text: string): Promise<Uint8Array> {
 
 /** Also an amount, with its currency and with separators at the thousands. */
 const isNumber = (text: string): boolean =>
-  /^(?:-?[¥￥$€]?|[¥￥$€]-)(?:0|[1-9]\d*|[1-9]\d{0,2}(?:,\d{3})+)(?:\.\d+)?$/.test(text) &&
+  /^(?:[-−－]?[¥￥$€]?|[¥￥$€][-−－])(?:0|[1-9]\d*|[1-9]\d{0,2}(?:,\d{3})+)(?:\.\d+)?(?: ?元)?$/.test(text) &&
   text.replace(/\D/g, "").length <= 15;
 
 /** Shows an amount as it was written. */
 function numberFormat(text: string): string {
-  if (!/[,¥￥$€]/.test(text)) return "General";
+  if (!/[,.¥￥$€元]/.test(text)) return "General";
   const format = text
     .replace(/[\d,]+/, whole => (whole.includes(",") ? "#,##0" : "0"))
     .replace(/(?<=\.\d*)\d/g, "0")
-    .replace(/[¥￥$€]/, '"$&"');
-  return text.includes("-") ? `${format.replace("-", "")};${format}` : format;
+    .replace(/[¥￥$€]| ?元/g, '"$&"');
+  return /[-−－]/.test(text) ? `${format.replace(/[-−－]/, "")};${format}` : format;
 }
 
 /** Below this, the numbers of formats belong to the programs. */
@@ -125,6 +133,6 @@ const sheetRow = (cells: string[], index: number, formats: string[]): string =>
 
 function sheetCell(reference: string, text: string, formats: string[]): string {
   if (isNumber(text))
-    return `<c r="${reference}" s="${formats.indexOf(numberFormat(text))}"><v>${text.replace(/[^\d.-]/g, "")}</v></c>`;
+    return `<c r="${reference}" s="${formats.indexOf(numberFormat(text))}"><v>${text.replace(/[−－]/, "-").replace(/[^\d.-]/g, "")}</v></c>`;
   return `<c r="${reference}" t="inlineStr"><is><t xml:space="preserve">${escapeXml(text)}</t></is></c>`;
 }
