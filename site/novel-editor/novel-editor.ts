@@ -75,11 +75,12 @@ async function askToClose(dialog: HTMLDialogElement): Promise<void> {
 async function askToTake(editor: NovelEditor, chapters: OpenedChapter[]): Promise<void> {
   const { revisions, chapter, told } = editor;
   const taken = chapters.filter(({ id }) => revisions.has(id));
-  const canUndo = taken.every(
-    one => one === chapter && isTyped(revisions.get(one.id)) && one.text === told.get(one.id),
-  );
-  if (canUndo || (await ask(`用修订稿替换 ${taken.length} 章现在的文字？替换后无法撤销。`, "替换")))
-    take(editor, taken);
+  const canUndo = taken.every(one => one === chapter && isTyped(revisions.get(one.id)));
+  const isSaved = chapter.text === told.get(chapter.id);
+  const question = canUndo
+    ? "用修订稿替换本章没有保存的文字？"
+    : `用修订稿替换 ${taken.length} 章现在的文字？替换后无法撤销。`;
+  if ((canUndo && isSaved) || (await ask(question, "替换"))) take(editor, taken);
 }
 
 /** Runs what puts an end to rewritten texts. Those that are the writer's own go only when they say so. */

@@ -25,7 +25,7 @@ export function Export({ getText, disabled }: ExportProps) {
   const making = useAction(async () => {
     const { text, name } = await getText();
     download(`${transcriptName(name)}.txt`, new Blob([text], { type: "text/plain;charset=utf-8" }));
-    return application ? "TXT 文件已备好，请选择保存位置。" : "已生成 TXT 文件。";
+    return application ? "TXT 文件已备好，保存在哪里由你选择。" : "已生成 TXT 文件。";
   });
   return (
     <section>

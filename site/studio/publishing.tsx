@@ -179,7 +179,7 @@ export function Share() {
   const making = useAction(async () => {
     const { name, text } = await siteApi.get<WorldPackage>(`/my/apps/${id}/world-package`);
     download(name, new Blob([text], { type: "application/octet-stream" }));
-    return application ? `${name} 已备好，请选择保存位置。` : `已生成 ${name}`;
+    return application ? `${name} 已备好，保存在哪里由你选择。` : `已生成 ${name}`;
   });
 
   const open = () => {

@@ -142,16 +142,20 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
   keepEntries(ctx, box, bond.id);
 }
 
-/** Takes in what the two went through in the same save after the invitation. */
+/** Takes in what the two went through in the same save after they had met. */
 export function importLater(ctx: PageContext, bond: Bond): void {
   const save = sourceSave(ctx.db, bond);
   if (!save) throw new Error("来源存档已移除，无法再选择后续经历");
-  const from = save.turns.findIndex(({ id }) => id === (bond.inviteTurn ?? bond.origin.turnId));
-  if (from < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
+  const placeOf = (turnId: string) => save.turns.findIndex(({ id }) => id === turnId);
+  const [met, invited] = [placeOf(bond.origin.turnId), placeOf(bond.inviteTurn ?? bond.origin.turnId)];
+  if (invited < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
   const meeting = directMeetings(save).find(({ character }) => character.id === bond.character.id);
   // Whoever lived through it knows best: the name is enough to offer a turn.
-  const names = (turn: Turn) => !turn.replicaHideAnswer && turn.text.includes(bond.character.name);
-  const later = save.turns.slice(from + 1).filter(turn => meeting?.visits.has(turn) || names(turn));
+  const isShared = (turn: Turn) =>
+    meeting?.visits.has(turn) || (!turn.replicaHideAnswer && turn.text.includes(bond.character.name));
+  // The invitation has taken along some of what came before it.
+  const isNew = (turn: Turn, at: number) => at > invited || !bond.memories.some(({ turnId }) => turnId === turn.id);
+  const later = save.turns.filter((turn, at) => at > (met < 0 ? invited : met) && isNew(turn, at) && isShared(turn));
   if (later.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
   const box = dialog(
     "带入后续经历",
