@@ -140,8 +140,6 @@ export interface OfficeTask {
   /** Of the last failure; emptied when a run starts. */
   error?: string;
   scheduleId?: string;
-  /** The files of a scheduled run couldn't be read afresh. */
-  sourceRefreshRequired?: boolean;
   companionBondId?: string;
   appointmentId?: string;
   appointmentRevision?: number;

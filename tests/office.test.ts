@@ -214,6 +214,46 @@ test("work that was taught is tried on other materials and then done each Monday
   await app.screenshot("office-flows");
 });
 
+test("a report is made of what its files say when it is begun, and not at all once one has gone", async () => {
+  const asked = () => JSON.parse(service.requests.at(-1)?.prompt ?? "").materials;
+  await page.getByRole("button", { name: "任务台" }).click();
+  writeFileSync(path("预算.md"), "护脚 50,000 元");
+  app.answers.push([path("预算.md")]);
+  await act("attach").click();
+  await page.getByText("1 / 10 份").waitFor();
+  writeFileSync(path("预算.md"), "护脚 80,000 元");
+  await page.getByLabel("任务目标").fill("写预算说明");
+  await act("launch").click();
+  await finished();
+  expect(asked()).toContain("[S1:L1] 护脚 80,000 元");
+
+  await act("copy").click();
+  await submit();
+  rmSync(path("预算.md"));
+  const calls = service.requests.length;
+  await act("launch").click();
+  await page.getByText("读不到材料「预算.md」：文件或文件夹已不在原处。").first().waitFor();
+  await app.screenshot("office-file-gone");
+  expect(service.requests.length).toBe(calls);
+  writeFileSync(path("预算.md"), "护脚 90,000 元");
+  await act("retry").click();
+  await submit();
+  await finished();
+  expect(asked()).toContain("[S1:L1] 护脚 90,000 元");
+
+  // What has been written cites its lines, and says that they are others by now.
+  writeFileSync(path("预算.md"), "护脚\n95,000 元");
+  await tab("执行记录");
+  await page.locator(".of-record summary", { hasText: "数据核对员" }).click();
+  await page.locator(".of-record [data-act=return-step]:visible").click();
+  await submit();
+  await page.getByText("材料「预算.md」后来改过。").first().waitFor();
+  await finished();
+  expect(asked()).toContain("[S1:L1] 护脚 90,000 元");
+  await tab("交付草稿");
+  await app.screenshot("office-file-changed");
+});
+
 test("somebody from a story is hired, and works by the rules of the post on what the files hold now", async () => {
   await page.getByRole("button", { name: "任务台" }).click();
   const rules = () => dialog().getByLabel("本岗位的长期工作规范");

@@ -84,8 +84,10 @@ export async function refreshSources(
     const token = source.hash === entry.hash ? previousToken : source.token;
     sources.push({ previousToken, ...source, token, path: entry.relative });
   }
-  for (const source of sources) remember(index.selections, String(workspaceId), source);
-  await permissions.persist();
+  // Each run asks, and seldom has anything changed.
+  const changed = sources.filter(({ token, previousToken }) => token !== previousToken);
+  for (const source of changed) remember(index.selections, String(workspaceId), source);
+  if (changed.length > 0) await permissions.persist();
   return sources;
 }
 

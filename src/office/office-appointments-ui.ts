@@ -6,7 +6,7 @@ import { type Acts, fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import { cardName } from "../../story/people";
 import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
-import type { OfficeContext } from "./office-context";
+import { type OfficeContext, readAgain } from "./office-context";
 import type { OfficePage } from "./office-page";
 import { pluginEnabled } from "./office-store";
 import { options, runInDialog, userText } from "./office-view";
@@ -42,7 +42,7 @@ const contactField = (label: string, bonds: Bond[], chosen = ""): Markup =>
   );
 
 export function hireActs(page: OfficePage): Acts {
-  const { ctx, store, popup, draft, runs, show } = page;
+  const { ctx, store, popup, ask, draft, runs, show } = page;
   const inviteFirst = (title: string, text: string) =>
     void popup(title, html`<p>${text}</p>`, "前往vozi", () => ctx.go("bonds"));
   const postAndBond = (postId: string) => {
@@ -84,7 +84,8 @@ export function hireActs(page: OfficePage): Acts {
         <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
       </div>`;
       const box = popup(html`委派给 ${userText(cardName(bond))}`, body, "派发任务", async form => {
-        const extraSources = entries(form, "source").flatMap(at => sources[Number(at)] ?? []);
+        const chosen = entries(form, "source").flatMap(at => sources[Number(at)] ?? []);
+        const extraSources = await readAgain(ask, post.workspaceId, chosen);
         const note = trimmedEntry(form, noteField);
         const { id: taskId } = await runs.dispatchCompanionTask(ctx, bond, entry(form, goalField), {
           jobId: post.id,

@@ -99,7 +99,7 @@ export async function makeCompanionTask(
       post?.connectionId ? "岗位使用的模型连接已失效，请重新指定。" : "请在模型连接中选择办公文本模型，再派发任务。",
     );
 
-  const sources = post ? await readSources(ctx, store, post) : [];
+  const sources = post ? await readPostSources(ctx, store, post) : [];
   const plugins = store.plugins.filter(({ id }) => post?.plugins.includes(id) && pluginEnabled(store, id, workspaceId));
   const master = { id: connection.id, name: connection.name, model: connection.model, baseUrl: connection.baseUrl };
   const bot = {
@@ -142,7 +142,11 @@ function findPost(store: Office, bondId: string, jobId: string | undefined): Off
 }
 
 /** A post's notes, and what its files hold now. */
-async function readSources({ api }: Pick<PageContext, "api">, store: Office, post: OfficePost): Promise<TaskSource[]> {
+export async function readPostSources(
+  { api }: Pick<PageContext, "api">,
+  store: Office,
+  post: OfficePost,
+): Promise<TaskSource[]> {
   const tokens = post.sources.flatMap(source => (source.file ? [source.token ?? ""] : []));
   if (tokens.includes("")) throw new Error("请在岗位设置中重新选择已备份的项目文件。");
   const fresh = tokens.length > 0 ? await api.office("refreshSources", { workspaceId: post.workspaceId, tokens }) : [];

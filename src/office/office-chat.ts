@@ -5,7 +5,7 @@ import { textField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { button, saveDraft } from "../../kit/world-ui";
-import { defaultConnection } from "./office-context";
+import { defaultConnection, readAgain } from "./office-context";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
@@ -158,18 +158,19 @@ const keepTyped = ({ page: { ctx, store }, key }: BotChat, text: string): void =
   saveDraft(ctx, (store.unsentMessages ??= {}), key, text);
 
 async function send(chat: BotChat, content: string, materials: TaskSource[]): Promise<void> {
-  const { page, state, messages } = chat;
+  const { page, state, messages, workspaceId } = chat;
   const handle = new AbortController();
+  Object.assign(state, { pending: handle, status: "正在生成…" });
+  keepTyped(chat, "");
+  state.draw();
   try {
-    const request = requestFor(chat, content, materials);
-    Object.assign(state, { pending: handle, status: "正在生成…" });
-    keepTyped(chat, "");
-    await answer(chat, content, materials, request, handle.signal);
+    const fresh = await readAgain(page.ask, workspaceId, materials);
+    await answer(chat, content, fresh, requestFor(chat, content, fresh), handle.signal);
     state.status = "";
   } catch (error) {
     state.status = failureText(error);
     // Whatever has been typed meanwhile stays too.
-    if (state.pending) keepTyped(chat, [content, typedIn(chat)].filter(text => text.trim()).join("\n"));
+    keepTyped(chat, [content, typedIn(chat)].filter(text => text.trim()).join("\n"));
   }
   await page.ctx.save(messages).catch(error => {
     state.status = failureText(error);

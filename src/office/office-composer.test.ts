@@ -3,6 +3,8 @@ import type { OfficeFlow, TaskDraft } from "../../contract/office";
 import { calendarDay } from "../../kit/dates";
 import { connection, officeFixture, source } from "./fixtures";
 import { taskInputs } from "./office-composer";
+import { withSources } from "./office-context";
+import { freshDraft } from "./office-store";
 
 function inputs(draft: Partial<TaskDraft>, flow: Partial<OfficeFlow> = {}) {
   const { ctx, store } = officeFixture();
@@ -18,6 +20,15 @@ test("a goal's blanks are filled with the materials and the day", () => {
   expect(inputs({ prompt }).prompt).toBe(`根据 本次输入 整理 ${today}，再看 本次输入`);
   const sources = [source("$&.txt", "一"), source("乙", "二")];
   expect(inputs({ prompt, sources }).prompt).toBe(`根据 $&.txt、乙 整理 ${today}，再看 $&.txt、乙`);
+});
+
+test("a file that is chosen again takes its own place, with the bots that get it", () => {
+  const note = source("材料 1", "贴");
+  const draft = { ...freshDraft(), sources: [{ ...source("周.md", "旧"), path: "周.md", key: "k" }, note] };
+  const chosen = { ...source("周.md", "新"), path: "周.md", token: "t" };
+  const { sources, sourceScopes } = withSources({ ...draft, sourceScopes: { research: ["k"] } }, [chosen, note]);
+  expect(sources).toMatchObject([{ text: "新", token: "t", key: "k" }, note, note]);
+  expect(sourceScopes).toEqual({ research: ["k", sources?.[2]?.key] });
 });
 
 test("bots come with the connection that they run on, and with what they know of the project", () => {

@@ -217,10 +217,7 @@ export function composerActs(page: OfficePage): Acts {
       if (!hasFolder && !(await moveToFolder(page))) return;
       const target = draft();
       const chosen = await ask("chooseSources", { workspaceId: store.workspaceId });
-      const isKnown = (file: TaskSource) =>
-        target.sources.some(({ hash, path }) => hash === file.hash && path === file.path);
-      const added = chosen.filter(file => !isKnown(file));
-      if (added.length > 0) await addSources(target, added);
+      if (chosen.length > 0) await addSources(target, chosen);
     },
     paste() {
       const target = draft();

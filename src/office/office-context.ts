@@ -1,6 +1,7 @@
 import { answeringConnection } from "../../contract/chat";
 import type { ModelConnection, Settings } from "../../contract/library";
 import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
+import { failureText } from "../../kit/failures";
 import type { PageContext, Writes } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
 import { fitsTask } from "./office-engine";
@@ -47,12 +48,19 @@ export function draftOf(store: Office, workspaceId: string): TaskDraft {
   return (store.drafts[key] ??= freshDraft());
 }
 
-/** A draft's materials with others. They join every choice of materials for a bot, or what replaces one would be missing. */
+/**
+ * A draft's materials with others. A file that is chosen again is renewed in its place. What is new joins every choice of
+ * materials for a bot, or what replaces one would be missing.
+ */
 export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSource[]): Partial<TaskDraft> {
-  const named = added.map(source => ({ ...source, key: source.key ?? crypto.randomUUID() }));
+  const isSame = (one: TaskSource, other: TaskSource) => one.path !== "" && one.path === other.path;
+  const renewed = sources.map(source => ({ ...source, ...added.find(file => isSame(file, source)) }));
+  const named = added
+    .filter(file => !sources.some(source => isSame(file, source)))
+    .map(source => ({ ...source, key: source.key ?? crypto.randomUUID() }));
   const keys = named.map(({ key }) => key);
   return {
-    sources: sourceBlock([...sources, ...named]),
+    sources: sourceBlock([...renewed, ...named]),
     ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => [...scope, ...keys]) }),
   };
 }
@@ -67,6 +75,24 @@ export function withoutSource({ sources, sourceScopes }: TaskDraft, at: number):
 
 const mapScopes = (scopes: Record<string, string[]>, change: (scope: string[]) => string[]): Record<string, string[]> =>
   Object.fromEntries(Object.entries(scopes).map(([bot, scope]) => [bot, change(scope)]));
+
+/** The materials with what their files hold now. A file that has gone, or that may not be read any more, is named. */
+export async function readAgain(
+  ask: Ask<OfficeActions>,
+  workspaceId: string,
+  sources: TaskSource[],
+): Promise<TaskSource[]> {
+  const read = async (source: TaskSource) => {
+    if (!source.path) return source;
+    try {
+      const [fresh] = await ask("refreshSources", { workspaceId, tokens: [source.token ?? ""] });
+      return { ...source, ...fresh };
+    } catch (cause) {
+      throw new Error(`读不到材料「${source.name}」：${failureText(cause)}`, { cause });
+    }
+  };
+  return sourceBlock(await Promise.all(sources.map(read)));
+}
 
 /** The given materials, unless they are too many or too long for a task. */
 export function sourceBlock(sources: TaskSource[]): TaskSource[] {

@@ -91,6 +91,8 @@ export interface RunOptions {
   signal: AbortSignal;
   isPluginEnabled?(id: string): boolean;
   isBotEnabled?(id: string): boolean;
+  /** The task's materials with what their files hold now. */
+  readSources?(): Promise<TaskSource[]>;
 }
 
 /**
@@ -104,10 +106,12 @@ export async function executeTask(task: OfficeTask, options: RunOptions): Promis
     task.error = "";
     run.log("开始执行");
     await run.changed();
+    const warning = await takeSources(run);
     const text = await (task.mode === "local" ? runPlugins(run) : runBots(run));
     run.check();
     // What was cut is delivered, and the task goes on saying so. A plugin that has failed may be switched off by now.
-    task.error = task.steps.find(({ status, error }) => status === "completed" && error)?.error ?? "";
+    const cut = task.steps.find(({ status, error }) => status === "completed" && error)?.error ?? "";
+    task.error = warning + cut;
     const origin = task.mode === "local" ? "本地整理" : "模型交付";
     task.versions.push({ id: crypto.randomUUID(), time: Date.now(), text, origin });
     task.status = "completed";
@@ -126,6 +130,7 @@ interface Run {
   task: OfficeTask;
   isPluginEnabled(id: string): boolean;
   isBotEnabled(id: string): boolean;
+  readSources(): Promise<TaskSource[]>;
   /** Fails when the run has been cancelled. */
   check(): void;
   log(message: string): void;
@@ -139,6 +144,7 @@ interface Run {
 
 function createRun(task: OfficeTask, options: RunOptions): Run {
   const { chat, save, notify, signal, isPluginEnabled = () => true, isBotEnabled = () => true } = options;
+  const { readSources = async () => task.sources } = options;
 
   function check(): void {
     if (signal.aborted) throw new Error(typeof signal.reason === "string" ? signal.reason : "用户取消了任务");
@@ -221,7 +227,7 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
   const withReason = (error: unknown): unknown =>
     signal.aborted && typeof signal.reason === "string" ? new Error(signal.reason, { cause: error }) : error;
 
-  return { task, isPluginEnabled, isBotEnabled, check, log, changed, perform, request };
+  return { task, isPluginEnabled, isBotEnabled, readSources, check, log, changed, perform, request };
 }
 
 const isTooMany = (error: unknown): boolean => {
@@ -260,6 +266,32 @@ function stepOf(
 }
 
 const isBotStep = ({ id }: OfficeStep): boolean => id.startsWith("bot-");
+
+/**
+ * A run begins with what its files hold now, or not at all. Once something has been written, its citations lead to the
+ * lines that it was written from: the task keeps those, and the warning says so where the files are others by now.
+ */
+async function takeSources({ task, readSources, log }: Run): Promise<string> {
+  const { sources: known, versions, steps } = task;
+  const isWritten = versions.length > 0 || steps.some(({ id, output }) => id !== "plan" && output);
+  if (!isWritten) {
+    task.sources = await readSources().catch(cause => {
+      throw new Error(`${sentenceOf(cause)}任务没有执行，复制任务后可以重新选择材料。`, { cause });
+    });
+    return "";
+  }
+  const news = await readSources().then(sources => changesOf(known, sources), sentenceOf);
+  const warning = news && `${news}这份稿沿用先前读到的内容；要换用现在的材料，请复制任务。`;
+  if (warning) log(warning);
+  return warning;
+}
+
+const sentenceOf = (error: unknown): string => failureText(error).replace(/。?$/, "。");
+
+function changesOf(known: TaskSource[], sources: TaskSource[]): string {
+  const changed = sources.filter(({ text }, at) => text !== known[at]?.text);
+  return changed.length > 0 ? `材料${changed.map(({ name }) => `「${name}」`).join("")}后来改过。` : "";
+}
 
 async function runPlugins(run: Run): Promise<string> {
   const { task } = run;

@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import type { OfficeSchedule, SchedulePeriod } from "../../contract/office";
-import { officeFixture, source, task } from "./fixtures";
+import { officeFixture, task } from "./fixtures";
 import { nextDue, type TickParts, tickSchedules } from "./office-flows";
 
 const zone = process.env.TZ;
@@ -29,7 +29,7 @@ const now = new Date("2026-01-05T09:00:30").getTime();
 
 function office(more: Partial<OfficeSchedule> = {}) {
   const { store } = officeFixture();
-  const sample = task({ sources: [source("周.txt", "旧", { token: "t1", path: "周.txt" }), source("记", "贴")] });
+  const sample = task();
   store.tasks = [sample];
   const schedule: OfficeSchedule = {
     id: "s",
@@ -51,17 +51,8 @@ function office(more: Partial<OfficeSchedule> = {}) {
     save: async () => {},
     run: one => started.push(one.title),
     notify: message => notices.push(message),
-    refreshSources: async (_id, tokens) =>
-      tokens.map(previousToken => ({
-        previousToken,
-        token: "t2",
-        hash: "h",
-        text: "新",
-        path: "周.txt",
-        name: "周.txt",
-      })),
   };
-  return { store, schedule, sample, started, notices, parts };
+  return { store, schedule, started, notices, parts };
 }
 
 const occasions: [name: string, more: Partial<OfficeSchedule>, note: string | undefined, runs: number][] = [
@@ -93,27 +84,6 @@ test("one schedule never has two runs at once", async () => {
   store.tasks.push(Object.assign(task(), { scheduleId: "s", status: "running" }));
   expect(await tickSchedules(store, now, parts)).toEqual([]);
   expect(schedule.lastNote).toBe("前次任务仍在执行，本轮跳过");
-});
-
-test("a run reads its files afresh and leaves its sample as it was", async () => {
-  const { store, sample, parts } = office({ liveSources: true });
-  const [run] = await tickSchedules(store, now, parts);
-  expect(run?.sources).toMatchObject([{ text: "新", token: "t2", previousToken: "t1" }, { text: "贴" }]);
-  expect(sample.sources[0]).toMatchObject({ text: "旧", token: "t1" });
-});
-
-test("a run whose files can't be read has failed and says why", async () => {
-  const { store, schedule, started, parts } = office({ liveSources: true });
-  const refreshSources = () => Promise.reject(new Error("工作区不可用，请重新选择文件夹"));
-  expect(await tickSchedules(store, now, { ...parts, refreshSources })).toEqual([]);
-  expect(store.tasks[0]).toMatchObject({
-    status: "failed",
-    error: "工作区不可用，请重新选择文件夹",
-    sourceRefreshRequired: true,
-    log: [{ time: now, message: "读取本轮材料失败：工作区不可用，请重新选择文件夹" }],
-  });
-  expect(schedule.lastNote).toBe("读取材料失败，请重新授权或重新试跑");
-  expect(started).toEqual([]);
 });
 
 test("a run that was never started doesn't hold back the next one", async () => {

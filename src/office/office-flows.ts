@@ -1,21 +1,11 @@
-import type {
-  FreshSource,
-  Office,
-  OfficeFlow,
-  OfficeSchedule,
-  OfficeStep,
-  OfficeTask,
-  SchedulePeriod,
-  TaskSource,
-} from "../../contract/office";
+import type { Office, OfficeFlow, OfficeSchedule, OfficeStep, OfficeTask, SchedulePeriod } from "../../contract/office";
 import { calendarDay } from "../../kit/dates";
 import { keepEntries } from "../../kit/dialogs";
-import { failureText } from "../../kit/failures";
 import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html, type Markup, trusted } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import type { OfficeContext } from "./office-context";
-import { createTask, fitsTask } from "./office-engine";
+import { createTask } from "./office-engine";
 import { date, userText } from "./office-view";
 
 const HOUR_MS = 3_600_000;
@@ -42,7 +32,6 @@ export interface TickParts {
   save(): Promise<unknown>;
   run(task: OfficeTask): void;
   notify(message: string): void;
-  refreshSources(workspaceId: string, tokens: string[]): Promise<FreshSource[]>;
 }
 
 /** Starts what is due, and gives the tasks that it started. */
@@ -56,7 +45,7 @@ export async function tickSchedules(store: Office, now: number, parts: TickParts
         continue;
       }
       const task = takeOccasion(store, schedule, now);
-      if (task && (await hasFreshSources(schedule, task, now, parts))) ready.push(task);
+      if (task) ready.push(task);
     }
     await parts.save();
   } catch (error) {
@@ -93,38 +82,6 @@ function takeOccasion(store: Office, schedule: OfficeSchedule, now: number): Off
   store.tasks = [task, ...store.tasks];
   return task;
 }
-
-/** Reads the files of a run once more, where its schedule wants that. A run whose files can't be read has failed. */
-async function hasFreshSources(
-  schedule: OfficeSchedule,
-  task: OfficeTask,
-  now: number,
-  { refreshSources }: TickParts,
-): Promise<boolean> {
-  const tokens = tokensOf(task.sources);
-  if (!schedule.liveSources || tokens.length === 0) return true;
-  try {
-    const sources = renewed(task.sources, await refreshSources(task.workspaceId, tokens));
-    if (!fitsTask(sources)) throw new Error("材料总长度超过上限");
-    task.sources = sources;
-    return true;
-  } catch (error) {
-    const message = failureText(error);
-    Object.assign(task, { status: "failed", error: message, sourceRefreshRequired: true });
-    task.log.push({ time: now, message: `读取本轮材料失败：${message}` });
-    schedule.lastNote = "读取材料失败，请重新授权或重新试跑";
-    return false;
-  }
-}
-
-export const tokensOf = (sources: TaskSource[]): string[] => sources.flatMap(({ token }) => token || []);
-
-/** The sources with what their files hold now. */
-export const renewed = (sources: TaskSource[], fresh: FreshSource[]): TaskSource[] =>
-  sources.map(source => ({
-    ...source,
-    ...(source.token && fresh.find(({ previousToken }) => previousToken === source.token)),
-  }));
 
 const MOST_PROPOSED = 3;
 
@@ -251,7 +208,7 @@ export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: 
   if (!isNewSample) throw new Error("定时前需要用不同于教学材料的新样本完成试跑");
   const body = html`<div class="of-form">
     <p>使用本次试跑的材料快照、岗位及模型配置。每次最多 ${task.budget} 次模型调用，成果保存在任务台。应用关闭期间不会运行。</p>
-    ${tokensOf(task.sources).length > 0 && tick("liveSources", "每轮重新读取已授权的文件材料，粘贴内容沿用本次快照")}
+    ${task.sources.some(({ token }) => token) && tick("liveSources", "每轮重新读取已授权的文件材料，粘贴内容沿用本次快照", true)}
     ${textField("name", "计划名称", { required: true, max: 60, value: flow.name })}
     <div class="of-fields">
       ${selectField("period", "频率", html`${option("daily", "每天")}${option("weekly", "每周一")}${option("hourly", "每小时")}`)}

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { OfficePost, OfficeSchedule } from "../../contract/office";
-import { bond, type Fixture, officeFixture, task } from "./fixtures";
+import type { OfficePost, OfficeSchedule, OfficeTask } from "../../contract/office";
+import { bond, type Fixture, officeFixture, source, task } from "./fixtures";
+import { makeCompanionTask } from "./office-appointments";
 import { createRuns } from "./office-runs";
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date("2026-01-05T09:00:10") }));
@@ -73,6 +74,33 @@ test("schedules start what is due while the window is open", async () => {
   await work.stopOfficeJobs();
 });
 
+const reading: [name: string, more: Partial<OfficeTask>, text: string][] = [
+  ["a task", {}, "新"],
+  ["a scheduled task", { scheduleId: "fresh" }, "新"],
+  ["a scheduled task that repeats its trial", { scheduleId: "same" }, "旧"],
+];
+test.each(reading)("%s works on what its files hold by then, where that is wanted", async (_name, more, text) => {
+  const { ctx, store } = officeFixture({ refreshSources: () => [{ token: "t2", text: "新" }] });
+  store.schedules = ["fresh", "same"].map(id => ({ id, liveSources: id === "fresh" }) as OfficeSchedule);
+  const one = Object.assign(task({ sources: [source("周.md", "旧", { token: "t1", path: "周.md" })] }), more);
+  await runs().launchOfficeTask(ctx, one);
+  expect(one).toMatchObject({ status: "completed", sources: [{ name: "周.md", text }] });
+});
+
+test("a file that has gone stops a task before its model is asked, and its schedule says so too", async () => {
+  const { ctx, store } = officeFixture({
+    refreshSources() {
+      throw new Error("文件或文件夹已不在原处。");
+    },
+  });
+  store.schedules = [{ id: "fresh", liveSources: true } as OfficeSchedule];
+  const one = task({ sources: [source("记", "贴"), source("周.md", "旧", { token: "t1", path: "周.md" })] });
+  await runs().launchOfficeTask(ctx, Object.assign(one, { scheduleId: "fresh" }));
+  expect(one).toMatchObject({ status: "failed", calls: 0, sources: [{ text: "贴" }, { text: "旧" }] });
+  expect(one.error).toMatch("读不到材料「周.md」：文件或文件夹已不在原处。任务没有执行");
+  expect(store.schedules[0]?.lastNote).toBe("读取材料失败，请重新授权或重新试跑");
+});
+
 const post: OfficePost = {
   id: "p",
   revision: 1,
@@ -113,6 +141,22 @@ test.each(changes)("a companion's task goes no further with %s", async (_name, c
   change(fixture);
   await vi.advanceTimersByTimeAsync(10);
   expect(store.tasks.find(one => one.id === id)?.error).toBe(error);
+});
+
+test("a companion's task that begins later than it was dispatched reads its post's files by then", async () => {
+  let text = "旧";
+  const { ctx, store } = officeFixture({
+    refreshSources: () => [{ previousToken: "t1", token: "t2", name: "周.md", path: "周.md", text }],
+  });
+  store.appointments = [{ ...post, sources: [{ file: true, name: "周.md", path: "周.md", token: "t1" }] }];
+  const extraSources = [{ name: "本次", text: "加" }];
+  const one = await makeCompanionTask(ctx, store, bond(), "写纪要", { extraSources });
+  text = "新";
+  await runs().launchOfficeTask(ctx, one);
+  expect(one.sources).toEqual([
+    { name: "周.md", text: "新", path: "周.md" },
+    { name: "本次", text: "加", path: "" },
+  ]);
 });
 
 test("a dispatched task that can't be saved leaves nothing behind", async () => {

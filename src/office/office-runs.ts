@@ -1,9 +1,10 @@
 import type { Chat } from "../../contract/chat";
 import type { Bond } from "../../contract/library";
-import type { Office, OfficeTask } from "../../contract/office";
+import type { Office, OfficeTask, TaskSource } from "../../contract/office";
 import { showFailure } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
-import { type DispatchOptions, isPostSound, makeCompanionTask } from "./office-appointments";
+import { type DispatchOptions, isPostSound, makeCompanionTask, readPostSources } from "./office-appointments";
+import { readAgain, sourceBlock } from "./office-context";
 import { executeTask, recover } from "./office-engine";
 import { isDue, tickSchedules } from "./office-flows";
 import { officeStore, pluginEnabled } from "./office-store";
@@ -77,6 +78,7 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
         signal: handle.signal,
         isPluginEnabled: id => pluginEnabled(store, id, task.workspaceId),
         isBotEnabled: id => store.bots.some(bot => bot.id === id && bot.enabled),
+        readSources: () => readSources(ctx, store, task),
       });
     } catch (error) {
       showFailure(ctx, error);
@@ -100,7 +102,6 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
         save: () => ctx.save(store, "schedules", "tasks"),
         run: task => void launchOfficeTask(ctx, task),
         notify: message => ctx.toast(message),
-        refreshSources: (workspaceId, tokens) => ctx.api.office("refreshSources", { workspaceId, tokens }),
       }));
       showTask();
     } catch (error) {
@@ -142,6 +143,22 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
       while (jobs.size > 0) await Promise.allSettled(jobs);
     },
   };
+}
+
+/** A task's materials with what their files hold now. A post's files are read by its grants. */
+async function readSources(ctx: PageContext, store: Office, task: OfficeTask): Promise<TaskSource[]> {
+  const { workspaceId, sources, scheduleId, appointmentId } = task;
+  const schedule = store.schedules.find(({ id }) => id === scheduleId);
+  const post = store.appointments?.find(({ id }) => id === appointmentId);
+  // Whoever works for a post that has changed is refused the model.
+  if ((schedule && !schedule.liveSources) || (appointmentId && !isPostSound(ctx.db, store, task))) return sources;
+  try {
+    const granted = post ? await readPostSources(ctx, store, post) : [];
+    return sourceBlock([...granted, ...(await readAgain(ctx.api.office, workspaceId, sources.slice(granted.length)))]);
+  } catch (error) {
+    if (schedule) await ctx.writes.change(schedule, { lastNote: "读取材料失败，请重新授权或重新试跑" });
+    throw error;
+  }
 }
 
 /** A model call that is made only while everything that the task is bound to is still as it was. */

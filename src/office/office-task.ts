@@ -18,11 +18,11 @@ import { pictureAddress } from "../../kit/picture-address";
 import { redraw } from "../../kit/world-redraw";
 import { button, dotted, mediaUrl } from "../../kit/world-ui";
 import { withEmbeddedMedia } from "../../story/embedded-media";
-import { sourceBlock } from "./office-context";
+import { readAgain, sourceBlock } from "./office-context";
 import { showDiff } from "./office-diff";
 import { citationsOf, documentMarkup } from "./office-document";
 import { returnStep, validateDraft } from "./office-engine";
-import { renewed, scheduleDialog, teachDialog, tokensOf } from "./office-flows";
+import { scheduleDialog, teachDialog } from "./office-flows";
 import type { OfficePage, TaskTab, ViewState } from "./office-page";
 import { mayReplaceDraft } from "./office-spare";
 import { linesOf } from "./office-store";
@@ -331,9 +331,8 @@ export async function runInSight({ ctx, runs, ui, show, render }: OfficePage, ta
   render();
 }
 
-async function goOn(page: OfficePage, task: OfficeTask): Promise<void> {
+function goOn(page: OfficePage, task: OfficeTask): void {
   const { popup, change } = page;
-  await refreshSources(page, task);
   const { calls, budget } = task;
   const body = html`<div class="of-form">
     <p>已完成步骤将复用。当前已调用 ${calls} 次。</p>
@@ -416,14 +415,6 @@ function exportVersion(page: OfficePage, task: OfficeTask, { id: versionId, text
     await keepExport(page, task, versionId, file);
     ctx.toast(`已导出 ${file.name}`);
   });
-}
-
-/** A scheduled run whose files couldn't be read reads them before it goes on. */
-async function refreshSources({ ask, change }: OfficePage, task: OfficeTask): Promise<void> {
-  if (!task.sourceRefreshRequired) return;
-  const { workspaceId } = task;
-  const fresh = await ask("refreshSources", { workspaceId, tokens: tokensOf(task.sources) });
-  await change(task, { sources: sourceBlock(renewed(task.sources, fresh)), sourceRefreshRequired: undefined });
 }
 
 function showCitation({ popup }: OfficePage, { sources }: OfficeTask, place: string): void {
@@ -550,9 +541,7 @@ async function writeBack(
 ): Promise<void> {
   const { workspaceId } = task;
   // As they are on disk now: others write in them too.
-  const reads = await Promise.allSettled(
-    writableSources(task).map(file => ask("refreshSources", { workspaceId, tokens: tokensOf([file]) })),
-  );
+  const reads = await Promise.allSettled(writableSources(task).map(file => readAgain(ask, workspaceId, [file])));
   const files = reads.flatMap(read => (read.status === "fulfilled" ? read.value : []));
   const failed = reads.find(read => read.status === "rejected");
   if (files.length === 0 && failed) throw failed.reason;
