@@ -366,8 +366,7 @@ export interface OfficeActions {
   refreshSources(data: InWorkspace & { tokens: string[] }): FreshSource[];
   /** The caller names the revision, and so knows the way back before the file changes. */
   applyRevision(data: InWorkspace & { id: string; token: string; text: string }): WrittenRevision | null;
-  /** Also null when a file that has changed since stays, and its original was put beside it. */
-  restoreRevision(data: InWorkspace & { revisionId: string }): WrittenRevision | null;
+  restoreRevision(data: InWorkspace & { revisionId: string }): RestoredRevision | null;
   gitInfo(data: InWorkspace): GitInformation;
   searchProject(data: InWorkspace & { query: string }): ProjectSearch;
   projectTests(data: InWorkspace): ProjectTestReport | null;
@@ -428,6 +427,9 @@ export interface WrittenRevision {
   /** SHA-256 of the bytes written; empty until they are. */
   hash: string;
 }
+
+/** A file that has changed since stays as it is, and its original is put beside it under a name of its own. */
+export type RestoredRevision = WrittenRevision | { beside: string };
 
 export type GitInformation =
   /** The commit is empty while the branch has none. */

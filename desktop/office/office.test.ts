@@ -192,9 +192,15 @@ test("a file is written back in its own form, and taken back", async () => {
   expect(readFileSync(path).toString("utf16le")).toBe("\ufeffc\r\nd");
   writeFileSync(path, "别人写的");
   // What has changed since stays, and so does a copy that was put beside it before.
-  for (agree of [0, 1, 1]) expect(await act("restoreRevision", { workspaceId, revisionId: written.id })).toBeNull();
+  const restore = () => act("restoreRevision", { workspaceId, revisionId: written.id });
+  agree = 0;
+  expect(await restore()).toBeNull();
+  agree = 1;
+  expect(await restore()).toEqual({ beside: "run 原文.py" });
   expect(readFileSync(path, "utf8")).toBe("别人写的");
-  expect(readdirSync(project).sort()).toEqual(["a.md", "run 原文 2.py", "run 原文.py", "run.py", "tests"]);
+  rmSync(path);
+  expect(await restore()).toEqual({ beside: "run 原文 2.py" });
+  expect(readdirSync(project).sort()).toEqual(["a.md", "run 原文 2.py", "run 原文.py", "tests"]);
   for (const name of ["run 原文.py", "run 原文 2.py"]) expect(readFileSync(join(project, name))).toEqual(old);
 });
 

@@ -2,9 +2,9 @@ import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
-import { basename, join, parse } from "node:path";
+import { basename, dirname, join, parse } from "node:path";
 import type { Fields } from "../../contract/loose-values";
-import type { WrittenRevision } from "../../contract/office";
+import type { RestoredRevision, WrittenRevision } from "../../contract/office";
 import { createFile } from "../atomic-write";
 import type { Platform } from "../platform/types";
 import { sha256 } from "../sha256";
@@ -22,20 +22,13 @@ interface RevisionParts {
   ask: Platform["ask"];
 }
 
-interface Question {
-  message: string;
-  action: string;
-}
-
-interface RevisionRequest {
-  id: string;
-  workspaceId?: unknown;
-  entry: KnownFile | undefined;
-  question: Question;
-  /** For a file that has changed since: whether to put the bytes beside it. Without this question it is refused. */
-  questionIfChanged?: Question;
-  /** The bytes to write in place of the old ones. */
-  revise(old: Buffer, path: string): Promise<Buffer>;
+/** A text file of a granted folder as it is now. */
+interface Target {
+  path: string;
+  /** What is known of it. */
+  entry: KnownFile;
+  bytes: Buffer;
+  mode: number;
 }
 
 /** Writes whole files back in place, and keeps the bytes that they had. */
@@ -43,51 +36,42 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
   const copies = join(dataFolder, "office-revisions");
   let isRevising = false;
 
-  async function write(request: RevisionRequest): Promise<WrittenRevision | null> {
-    const { id, workspaceId, entry, revise } = request;
+  async function findTarget(workspaceId: unknown, entry: KnownFile | undefined): Promise<Target> {
     if (!entry || entry.workspaceId !== workspaceId) throw new Error("请选择当前工作区内已授权的文本材料");
-    const index = await permissions.read();
-    const target = await findInside(await rootFor(index, workspaceId), entry.relative);
-    if (!target || !textFormats.includes(formatOf(target))) throw new Error("仅支持工作区内的普通文本文件");
-    const { mode } = await stat(target);
+    const path = await findInside(await rootFor(await permissions.read(), workspaceId), entry.relative);
+    if (!path || !textFormats.includes(formatOf(path))) throw new Error("仅支持工作区内的普通文本文件");
+    const { mode } = await stat(path);
     // Another file can take the place of one that its owner has protected.
     if (!(mode & 0o222)) throw new Error("这个文件是只读的，没有改动。请先取消只读，再写回。");
-    const old = await limitedRead(target, MAX_FILE_BYTES);
-    const isChanged = sha256(old) !== entry.hash;
-    const question = isChanged ? request.questionIfChanged : request.question;
-    if (!question) throw new Error("磁盘上的文件已经变更，请重新选择材料并比较差异");
-    const fresh = await revise(old, target);
-    const path = isChanged ? freePathBeside(target) : target;
-    const answer = await ask({
-      message: question.message,
-      detail: path,
-      buttons: ["取消", question.action],
-      cancel: 0,
-    });
-    if (answer !== 1) return null;
-    if (isChanged) {
-      await replaceFile(path, fresh, {
-        mode,
-        async check() {
-          if (existsSync(path)) throw new Error("写入前检测到文件变化，操作已停止");
-        },
-      });
-      return null;
-    }
+    return { path, entry, mode, bytes: await limitedRead(path, MAX_FILE_BYTES) };
+  }
 
+  /** Where a file stood that is there no more. */
+  async function findFormerPath({ workspaceId, relative }: KnownFile): Promise<string> {
+    const root = await rootFor(await permissions.read(), workspaceId);
+    const folder = dirname(relative) === "." ? root : await findInside(root, dirname(relative));
+    if (!folder) throw new Error("材料路径已移出工作区");
+    return join(folder, basename(relative));
+  }
+
+  const agrees = async (message: string, action: string, detail: string): Promise<boolean> =>
+    (await ask({ message, detail, buttons: ["取消", action], cancel: 0 })) === 1;
+
+  async function write(id: string, { path, entry, mode, bytes }: Target, fresh: Buffer): Promise<WrittenRevision> {
+    const index = await permissions.read();
     await mkdir(copies, { recursive: true });
-    await createFile(join(copies, `${id}.bin`), file => file.writeFile(old));
+    await createFile(join(copies, `${id}.bin`), file => file.writeFile(bytes));
     const hash = sha256(fresh);
     // Before the file changes: whatever ends the application then, there is a way back.
     index.revisions.set(id, { workspaceId: entry.workspaceId, relative: entry.relative, hash });
     try {
       await permissions.persist();
-      await replaceFile(target, fresh, {
+      await replaceFile(path, fresh, {
         id,
         // A script stays a script.
         mode,
         async check() {
-          if (sha256(await limitedRead(target, MAX_FILE_BYTES)) !== entry.hash)
+          if (sha256(await limitedRead(path, MAX_FILE_BYTES)) !== entry.hash)
             throw new Error("写入前检测到文件变化，操作已停止");
         },
       });
@@ -96,49 +80,54 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
       await permissions.persist().catch(console.warn);
       throw error;
     }
-    return { id, name: basename(target), hash };
+    return { id, name: basename(path), hash };
+  }
+
+  async function apply({ workspaceId, id, token, text }: Fields): Promise<WrittenRevision | null> {
+    const revisionId = readId(id);
+    const target = await findTarget(workspaceId, (await permissions.read()).selections.get(String(token)));
+    const { path, bytes, entry } = target;
+    if (sha256(bytes) !== entry.hash) throw new Error("磁盘上的文件已经变更，请重新选择材料并比较差异");
+    const fresh = inFormOf(bytes, readRevision(text, path));
+    const isAgreed = await agrees("将审阅过的全部正文写回此文件？", "应用修订", path);
+    return isAgreed ? write(revisionId, target, fresh) : null;
+  }
+
+  async function restore({ workspaceId, revisionId }: Fields): Promise<RestoredRevision | null> {
+    const id = readId(revisionId);
+    const entry = (await permissions.read()).revisions.get(id);
+    // The application was ended between the note of it and the writing.
+    if (!entry) throw new Error("这次修订没有写入文件，原文没有改动。");
+    const target = await findTarget(workspaceId, entry).catch(error => {
+      if (error.code !== "ENOENT") throw error;
+    });
+    const original = await limitedRead(join(copies, `${id}.bin`), MAX_FILE_BYTES);
+    if (target && sha256(target.bytes) === entry.hash) {
+      const isAgreed = await agrees("还原此文件到应用修订前的版本？", "还原原文", target.path);
+      return isAgreed ? write(randomUUID(), target, original) : null;
+    }
+    const path = target?.path ?? (await findFormerPath(entry));
+    const question = "这个文件在写回后又改过或移走了，不会动它。把原来的内容另存在旁边？";
+    if (!(await agrees(question, "另存原文", path))) return null;
+    const beside = freePathBeside(path);
+    await replaceFile(beside, original, { mode: target?.mode });
+    return { beside: basename(beside) };
   }
 
   /** One at a time, its question included: two reviews of one file can't both be right. */
-  async function alone<Result>(task: () => Promise<Result>): Promise<Result> {
-    if (isRevising) throw new Error("请先完成当前文件修订");
-    isRevising = true;
-    try {
-      return await task();
-    } finally {
-      isRevising = false;
-    }
-  }
+  const alone =
+    <Result>(task: (data: Fields) => Promise<Result>) =>
+    async (data: Fields): Promise<Result> => {
+      if (isRevising) throw new Error("请先完成当前文件修订");
+      isRevising = true;
+      try {
+        return await task(data);
+      } finally {
+        isRevising = false;
+      }
+    };
 
-  return {
-    apply: ({ workspaceId, id, token, text }: Fields) =>
-      alone(async () =>
-        write({
-          id: readId(id),
-          workspaceId,
-          entry: (await permissions.read()).selections.get(String(token)),
-          question: { message: "将审阅过的全部正文写回此文件？", action: "应用修订" },
-          revise: async (old, path) => inFormOf(old, readRevision(text, path)),
-        }),
-      ),
-    restore: ({ workspaceId, revisionId }: Fields) =>
-      alone(async () => {
-        const entry = (await permissions.read()).revisions.get(readId(revisionId));
-        // The application was ended between the note of it and the writing.
-        if (!entry) throw new Error("这次修订没有写入文件，原文没有改动。");
-        return write({
-          id: randomUUID(),
-          workspaceId,
-          entry,
-          question: { message: "还原此文件到应用修订前的版本？", action: "还原原文" },
-          questionIfChanged: {
-            message: "这个文件在写回后又改过，不会动它。把原来的内容另存在旁边？",
-            action: "另存原文",
-          },
-          revise: () => limitedRead(join(copies, `${revisionId}.bin`), MAX_FILE_BYTES),
-        });
-      }),
-  };
+  return { apply: alone(apply), restore: alone(restore) };
 }
 
 /** "周报 原文.md" for "周报.md", with a number where that is taken. */

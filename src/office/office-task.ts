@@ -295,7 +295,9 @@ export function taskActs(page: OfficePage): Acts {
 
     "restore-file": onTask(async (task, id) => {
       const applied = task.applies?.find(one => one.id === id);
-      if (!applied || !(await ask("restoreRevision", { workspaceId: task.workspaceId, revisionId: id }))) return;
+      const restored = applied && (await ask("restoreRevision", { workspaceId: task.workspaceId, revisionId: id }));
+      if (!restored) return;
+      if ("beside" in restored) return ctx.toast(`原文已另存为 ${restored.beside}`);
       await change(applied, { restored: true });
       ctx.toast("已还原原文");
     }),
