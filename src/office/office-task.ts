@@ -434,16 +434,24 @@ function showCitation({ popup }: OfficePage, { sources }: OfficeTask, place: str
   );
 }
 
-/** What was left in the form of an earlier version stands behind that version: the form opens on the newest. */
+/**
+ * The form opens on the newest version. What was left in it on an earlier one comes to stand behind that among the
+ * versions, and a rule beside it goes along into the form.
+ */
 async function keepCorrections({ ctx, change }: OfficePage, task: OfficeTask): Promise<void> {
-  for (const [form, fields] of Object.entries(ctx.db.settings.unsentEntries ?? {})) {
-    const version = task.versions.slice(0, -1).find(({ id }) => form.startsWith(`${id},`));
-    const text = fields.text?.text.trim();
-    if (!version || !text || task.versions.some(one => one.text === text)) continue;
-    await change(task, {}, patch => {
-      const correction: OfficeVersion = { id: crypto.randomUUID(), time: Date.now(), origin: "人工修订", text };
-      patch.versions = task.versions.toSpliced(task.versions.indexOf(version) + 1, 0, correction);
-    });
+  const { settings } = ctx.db;
+  for (const [form, { text: left, ...others }] of Object.entries(settings.unsentEntries ?? {})) {
+    const { versions } = task;
+    const at = versions.slice(0, -1).findIndex(({ id }) => form.startsWith(`${id},`));
+    const text = left?.text.trim();
+    if (at < 0 || !text) continue;
+    const correction: OfficeVersion = { id: crypto.randomUUID(), time: Date.now(), origin: "人工修订", text };
+    await change(task, { versions: versions.toSpliced(at + 1, 0, correction) });
+    const newestForm = [versions.at(-1)?.id, ...form.split(",").slice(1)].join();
+    const forms = Object.entries(settings.unsentEntries ?? {});
+    const moved = forms.map(([name, fields]) => (name === form ? [newestForm, others] : [name, fields]));
+    await ctx.writes.change(settings, { unsentEntries: Object.fromEntries(moved) });
+    ctx.toast(`先前没有保存的修改已存为第 ${at + 2} 版，可在「版本差异」中查看。`);
   }
 }
 

@@ -185,20 +185,28 @@ test("a task goes on by the post that it has taught", async () => {
 });
 
 test("what was written on a draft and not saved stands behind it once there is a newer one", async () => {
-  const one = task();
+  fixture.store.appointments = [{ id: "post", bondId: "wen", preference: "", sources: [] } as unknown as OfficePost];
+  const one = Object.assign(task(), { appointmentId: "post" });
   one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
   await open(one);
   await click("[data-act=edit-version]");
   await enter("text", "改了一个下午");
+  await enter("scope", "job");
+  await enter("rule", "先列风险");
   one.versions.push({ id: "w", time: 0, text: "新稿", origin: "模型交付" });
   await fixture.ctx.save(one);
   await click("dialog [data-close]");
-  for (const act of ["edit-version", "diff"]) {
-    await click(`[data-act=${act}]`);
-    expect(one.versions.map(({ text }) => text)).toEqual(["稿", "改了一个下午", "新稿"]);
-    expect(find("dialog textarea, dialog .of-diff").textContent).toContain("新稿");
-    await click("dialog [data-close]");
-  }
+  await click("[data-act=diff]");
+  expect(one.versions.map(({ text }) => text)).toEqual(["稿", "改了一个下午", "新稿"]);
+  expect(find("dialog .of-diff").textContent).toContain("新稿");
+  await click("dialog [data-close]");
+  await click("[data-act=edit-version]");
+  expect(one.versions).toHaveLength(3);
+  expect([...document.querySelectorAll("dialog textarea")].map(field => (field as HTMLTextAreaElement).value)).toEqual([
+    "新稿",
+    "先列风险",
+  ]);
+  await click("dialog [data-close]");
 });
 
 test("a run's log disturbs nobody who reads along", async () => {
