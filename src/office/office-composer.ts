@@ -14,6 +14,7 @@ import { entries, entry, numberField, option, textField, tick, trimmedEntry } fr
 import { type Acts, html, type Markup } from "../../kit/markup";
 import { controls, pageActions } from "../../kit/world-pagination";
 import { button, dotted } from "../../kit/world-ui";
+import { projectName } from "./office-appointments";
 import { appointmentCards } from "./office-appointments-ui";
 import { defaultConnection, draftOf, withoutSource, withSources } from "./office-context";
 import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
@@ -274,13 +275,16 @@ async function launch(page: OfficePage): Promise<void> {
   for (const task of launched) void runInSight(page, task);
 }
 
-/** Lets the user choose a folder, and takes the task being composed along when nothing waits there. */
+/** Lets the user choose a folder, and takes the task being composed along when none waits there. */
 export async function moveToFolder(page: OfficePage): Promise<boolean> {
   const { store, draft } = page;
-  const before = structuredClone(draft());
+  const [here, project] = [draft(), projectName(store, store.workspaceId)];
+  const isEmpty = ({ prompt, sources }: TaskDraft) => !prompt && sources.length === 0;
   if (!(await chooseSpace(page, store.workspaceId))) return false;
   const there = draft();
-  if (!there.prompt && there.sources.length === 0) await page.change(there, before);
+  if (isEmpty(there)) await page.change(there, structuredClone(here));
+  else if (there !== here && !isEmpty(here))
+    page.ctx.toast(`这个目录里有一项没写完的任务。刚才写的留在「${project}」，可在右上角切换回去。`);
   return store.workspaceId !== "";
 }
 
