@@ -275,8 +275,10 @@ export function taskActs(page: OfficePage): Acts {
     teach: onNamed(task => teachDialog(task, page)),
     schedule: onNamed(task => scheduleDialog(task, page)),
     "edit-version": onTask(async task => {
-      await keepCorrections(page, task);
+      const isKept = await keepCorrections(page, task);
       editVersion(page, task);
+      // In front of the dialog.
+      if (isKept) ctx.toast("先前没有保存的修改已存为较早的版本，可在「版本差异」中查看。");
     }),
     diff: onTask(async task => {
       await keepCorrections(page, task);
@@ -383,7 +385,7 @@ function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {
   if (!step) return;
   const body = html`<div class="of-form">
     ${textField("wish", "修订要求", { required: true, max: 3000, rows: 5, face: "hand", value: step.instruction })}
-    <p class="s-note">这个步骤及其下游会重新运行。其他已交付的岗位结果将复用。</p>
+    <p class="s-note">这个步骤及其下游会重新运行。其他已交付的岗位结果将复用。${task.sources.length > 0 && "材料沿用先前读到的内容。"}</p>
   </div>`;
   const box = page.popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
     returnStep(task, id, entry(form, "wish"));
@@ -438,8 +440,9 @@ function showCitation({ popup }: OfficePage, { sources }: OfficeTask, place: str
  * The form opens on the newest version. What was left in it on an earlier one comes to stand behind that among the
  * versions, and a rule beside it goes along into the form.
  */
-async function keepCorrections({ ctx, change }: OfficePage, task: OfficeTask): Promise<void> {
+async function keepCorrections({ ctx, change }: OfficePage, task: OfficeTask): Promise<boolean> {
   const { settings } = ctx.db;
+  const before = task.versions;
   for (const [form, { text: left, ...others }] of Object.entries(settings.unsentEntries ?? {})) {
     const { versions } = task;
     const at = versions.slice(0, -1).findIndex(({ id }) => form.startsWith(`${id},`));
@@ -451,8 +454,8 @@ async function keepCorrections({ ctx, change }: OfficePage, task: OfficeTask): P
     const forms = Object.entries(settings.unsentEntries ?? {});
     const moved = forms.map(([name, fields]) => (name === form ? [newestForm, others] : [name, fields]));
     await ctx.writes.change(settings, { unsentEntries: Object.fromEntries(moved) });
-    ctx.toast(`先前没有保存的修改已存为第 ${at + 2} 版，可在「版本差异」中查看。`);
   }
+  return task.versions !== before;
 }
 
 function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask): void {

@@ -25,7 +25,7 @@ beforeEach(async () => {
     requests.push(request);
     return reply(request);
   };
-  fixture = officeFixture({}, chat, saveToDisk);
+  fixture = officeFixture({ refreshSources: () => [{ token: "later", text: "新" }] }, chat, saveToDisk);
   await fixture.ctx.save();
   area = createOffice();
   const root = document.createElement("section");
@@ -281,6 +281,17 @@ test("a question that finds no answer comes back to the one who asked, also afte
   ]);
   expect(requests.at(-1)?.messages[0]?.content).not.toContain("简体中文");
   expect(question().value).toBe("");
+});
+
+test("a bot is asked about what a file holds now, not when it was chosen", async () => {
+  const file = source("周.md", "旧", { path: "周.md", token: "t" });
+  Object.assign(fixture.store.drafts?._ ?? {}, { sources: [file] });
+  await click(".of-tabs [data-id=bots]");
+  await click("[data-act=bot-chat]");
+  find<HTMLInputElement>("dialog [name=attach]").checked = true;
+  await enter("message", "先列什么？");
+  await click("[data-act=send]");
+  expect(requests.at(-1)?.messages.at(-1)?.content).toContain("[S1:L1] 新");
 });
 
 test("what was written about one project into a bot's dialog stays out of another", async () => {
