@@ -1,6 +1,7 @@
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import { numbersOf, reportRules } from "../../contract/markdown-rules";
 import type { TaskSource } from "../../contract/office";
+import { unescaped } from "../../contract/sign-names";
 import { html, type Markup } from "../../kit/markup";
 import { linesOf } from "./office-store";
 
@@ -61,7 +62,7 @@ function block(token: MarkedToken, cite: Cite): Markup | false {
     case "checkbox":
       return span(token, cite);
     case "text":
-      return html`<span>${token.tokens ? spans(token.tokens, cite) : cite(decoded(token.text))}</span>`;
+      return html`<span>${token.tokens ? spans(token.tokens, cite) : cite(unescaped(token.text))}</span>`;
     default:
       return html`<p>${cite(token.raw)}</p>`;
   }
@@ -94,7 +95,7 @@ function span(token: MarkedToken, cite: Cite): Markup {
     case "checkbox":
       return html`${token.checked ? "☑" : "☐"} `;
     case "text":
-      return cite(decoded(token.text));
+      return cite(unescaped(token.text));
     case "escape":
       return cite(token.text);
     case "html":
@@ -103,13 +104,4 @@ function span(token: MarkedToken, cite: Cite): Markup {
     default:
       return cite(token.raw);
   }
-}
-
-/** Models write some signs by their names, as web pages do. */
-function decoded(text: string): string {
-  const place = document.createElement("textarea");
-  return text.replace(/&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});/gi, name => {
-    place.innerHTML = name;
-    return place.value;
-  });
 }
