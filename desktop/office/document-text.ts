@@ -1,34 +1,32 @@
-import { Lexer, Marked, type MarkedToken, type Token } from "marked";
-import { reportRules } from "../../contract/markdown-rules";
+import { Lexer, Marked, type MarkedToken, type Token, type Tokens } from "marked";
+import { numbersOf, reportRules } from "../../contract/markdown-rules";
 import { unescaped } from "../../contract/sign-names";
-import { cleanText } from "./clean-text";
 
 /** Without a typeface of its own, Chinese text would stand in whatever the reader's system has first. */
 export const FONT = "Microsoft YaHei";
+export const CODE_FONT = "Consolas";
 
-const markdown = new Marked({ tokenizer: reportRules });
+export type Block = Paragraph | Table;
 
-/** Sets a deliverable from the blocks that its page shows. */
-export function withBlocks<Result>(text: string, set: (blocks: MarkedToken[]) => Result): Result {
-  try {
-    return set(markdown.lexer(text) as MarkedToken[]);
-  } catch {
-    // Nested without end; the words are what matters.
-    return set([{ type: "text", raw: text, text }]);
-  }
+export interface Paragraph {
+  words: Span[];
+  /** How many lists and quotations are around it. */
+  depth: number;
+  isQuoted?: boolean;
+  /** Of a heading, from 1 to 6. */
+  level?: number;
+  isRule?: boolean;
+  /** What it begins with as the first paragraph of a list's item: its number, "•", or a sign that must be typed. */
+  sign?: number | string;
 }
 
-/** A line without the signs of Markdown, but for the sign or number that begins a list's item. */
-export function textOfLine(line: string): string {
-  const text = line.replace(/^ *#{1,6} +(?=\S)/, "");
-  try {
-    return textOf(spansOf(Lexer.lexInline(text, markdown.defaults)));
-  } catch {
-    return text;
-  }
+export interface Table {
+  align: Tokens.Table["align"];
+  /** The header is the first. */
+  rows: Span[][][];
 }
 
-/** Words of one look. A line in them ends with "\n". */
+/** Words of one look. Lines and tabs in them are "\n" and "\t". */
 export interface Span {
   text: string;
   bold?: boolean;
@@ -37,36 +35,103 @@ export interface Span {
   isCode?: boolean;
 }
 
+const markdown = new Marked({ tokenizer: reportRules });
+
+/** A deliverable as its page shows it, one block below the other. */
+export function blocksOf(text: string): Block[] {
+  try {
+    return blocks(markdown.lexer(text), { depth: 0 });
+  } catch {
+    // Nested without end; the words are what matters.
+    return [{ depth: 0, words: [{ text }] }];
+  }
+}
+
+/** A line without the signs of Markdown, but for the sign or number that begins a list's item. */
+export function textOfLine(line: string): string {
+  const text = line.replace(/^ *#{1,6} +(?=\S)/, "");
+  try {
+    return textOf(spans(Lexer.lexInline(text, markdown.defaults)));
+  } catch {
+    return text;
+  }
+}
+
+export const textOf = (words: Span[]): string => words.map(({ text }) => text).join("");
+
+export const isTable = (block: Block): block is Table => "rows" in block;
+
+type Place = Pick<Paragraph, "depth" | "isQuoted">;
+
+const blocks = (tokens: Token[], place: Place): Block[] => tokens.flatMap(token => block(token as MarkedToken, place));
+
+/** Word refuses a file with more. */
+const MOST_COLUMNS = 63;
+
+function block(token: MarkedToken, place: Place): Block[] {
+  switch (token.type) {
+    case "space":
+    case "checkbox":
+      return [];
+    case "heading":
+      return [{ ...place, words: spans(token.tokens), level: token.depth }];
+    case "hr":
+      return [{ ...place, words: [], isRule: true }];
+    case "blockquote":
+      return blocks(token.tokens, { depth: place.depth + 1, isQuoted: true });
+    case "list":
+      return list(token, { ...place, depth: place.depth + 1 });
+    case "table": {
+      const { align, header, rows, raw } = token;
+      if (header.length > MOST_COLUMNS) return [{ ...place, words: [{ text: raw.trimEnd() }] }];
+      return [{ align, rows: [header, ...rows].map(cells => cells.map(({ tokens }) => spans(tokens))) }];
+    }
+    default:
+      return [{ ...place, words: spans(("tokens" in token && token.tokens) || [token]) }];
+  }
+}
+
+/** Programs count within this. Other numbers must be typed. */
+const MOST_COUNTED = 32767;
+
+function list(token: Tokens.List, place: Place): Block[] {
+  const numbers = numbersOf(token);
+  return token.items.flatMap(({ task, checked, tokens }, at) => {
+    // Programs take "☑" for a picture, and some leave it out when they print.
+    const box = task && (checked ? "✓" : "☐");
+    const number = numbers[at] ?? 0;
+    const isCounted = number > 0 && number <= MOST_COUNTED;
+    const sign = token.ordered ? (isCounted ? number : `${number}.`) : box || "•";
+    const item = blocks(tokens, place);
+    const [first] = item;
+    const isFree = first && !isTable(first) && first.depth === place.depth && first.sign === undefined;
+    const { words, ...rest } = isFree ? (item.shift() as Paragraph) : { ...place, words: [] };
+    return [{ ...rest, sign, words: box && token.ordered ? [{ text: `${box} ` }, ...words] : words }, ...item];
+  });
+}
+
 type Look = Omit<Span, "text">;
 
-/** The words of a block that holds no other blocks. */
-export const wordsOf = (block: MarkedToken, look?: Look): Span[] =>
-  spansOf(("tokens" in block && block.tokens) || [block], look);
-
-export const spansOf = (tokens: Token[], look: Look = {}): Span[] =>
-  tokens.flatMap(token => span(token as MarkedToken, look));
-
-export const textOf = (spans: Span[]): string => spans.map(({ text }) => text).join("");
+const spans = (tokens: Token[], look: Look = {}): Span[] => tokens.flatMap(token => span(token as MarkedToken, look));
 
 function span(token: MarkedToken, look: Look): Span | Span[] {
   switch (token.type) {
     case "strong":
-      return spansOf(token.tokens, { ...look, bold: true });
+      return spans(token.tokens, { ...look, bold: true });
     case "em":
-      return spansOf(token.tokens, { ...look, italics: true });
+      return spans(token.tokens, { ...look, italics: true });
     case "del":
-      return spansOf(token.tokens, { ...look, strike: true });
+      return spans(token.tokens, { ...look, strike: true });
     case "code":
     case "codespan":
       return { ...look, text: token.text, isCode: true };
     case "br":
       return { text: "\n" };
-    // Whoever sets the list has it from its item.
+    // Its item has it.
     case "checkbox":
       return [];
     case "text":
-      // Any sign can be written by its number.
-      return { ...look, text: cleanText(unescaped(token.text)) };
+      return { ...look, text: unescaped(token.text) };
     case "escape":
       return { ...look, text: token.text };
     case "html":

@@ -1,34 +1,42 @@
 import Archive from "jszip";
 import { expect, test } from "vitest";
 import { extract } from "./extract-text";
-import { column, makeDocument, tableRows } from "./make-document";
+import { makeDocument } from "./make-document";
+import { column, tableRows } from "./spreadsheet";
 
 const make = async (format: string, text: string) => Buffer.from(await makeDocument(format, text, "渡船报告"));
 const member = async (bytes: Buffer, name: string) => (await Archive.loadAsync(bytes)).file(name)?.async("string");
 
 test("rows come from pipe tables and tabs, and columns have letters", () => {
-  expect(tableRows("| 船 | 数 |\n|:--|--:|\n| 渡船 | 2 |\n\n---\n a\tb \n")).toEqual([
+  expect(tableRows("| 船 | 数 |\n|:--|--:|\n| 渡\\|船 | 2 |\n\n---\n a\tb \n")).toEqual([
     ["船", "数"],
-    ["渡船", "2"],
+    ["渡\\|船", "2"],
     ["---"],
     [" a", "b "],
   ]);
   expect([0, 25, 26, 701, 702].map(column)).toEqual(["A", "Z", "AA", "ZZ", "AAA"]);
-  const start = process.cpuUsage();
-  tableRows(`${" |".repeat(100_000)}x`);
-  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
 
-test("a table opened elsewhere runs no formula", async () => {
+test("a table opened elsewhere runs no formula, and its amounts can be added up", async () => {
   expect((await make("csv", '=1+1\t say "hi"\n\t -2\n')).toString()).toBe(`\ufeff"'=1+1"," say ""hi"""\r\n"","' -2"`);
-  expect((await make("csv", "| **-5,000.00** | -5+1 |")).toString()).toBe(`\ufeff"-5,000.00","'-5+1"`);
+  const csv = await make(
+    "csv",
+    "| **¥-5,000.00** | 1.2万元 | -5+1 | $7 |\n| 5 [S1:L2] | 4 [S1:L3][S2:L1] | 见 [S1:L9] |",
+  );
+  expect(csv.toString()).toBe(
+    `\ufeff"-5000.00","12000","'-5+1","$7"\r\n"5","4","见 [S1:L9]","","[S1:L2] [S1:L3][S2:L1]"`,
+  );
 });
 
 const documents: [text: string, words: string, look: RegExp][] = [
-  ["# 一\n正文\u0001\uffff <&>\n\n#### 四\n", "一\n正文 <&>\n四", /"Heading1".*一.*正文.*<w:b\/>.*四/],
+  ["# 一\n正文\u0001\uffff <&>\n\n#### 四\n", "一\n正文 <&>\n四", /"Heading1".*一.*正文.*"Heading4".*四/],
   ["**合计：**约 *三*~~四~~ `&lt;`", "合计：约 三四 &lt;", /<w:b\/>.*合计.*<w:i\/>.*三.*<w:strike\/>.*四.*Consolas/],
   ["一\n二<br>三  \n甲\t乙", "一\n二\n三\n甲\t乙", /一.*<w:br\/>.*二.*<w:br\/>.*三.*<w:br\/>.*甲.*<w:tab\/>/],
-  ["- [x] 票\n- 灯\n  1. 船\n\n     港", "☑\t票\n灯\n船\n港", /票.*<w:numPr>.*"400".*灯.*"800".*船.*"800".*港/],
+  [
+    "- [x] 票\n- 灯\n  1. 船\n\n     港\n  2. [ ] 塔",
+    "✓\t票\n灯\n船\n港\n☐ 塔",
+    /票.*<w:numPr>.*"400".*灯.*"800".*船.*"800".*港/,
+  ],
   ["> 潮\n\n---", "潮\n", /<w:left .*潮.*<w:bottom /],
   [
     "| 项 | 额 |\n|---|--:|\n| 灯 | 4,560 |",
@@ -46,75 +54,109 @@ test.each(documents)("a Word document of %j", async (text, words, look) => {
 });
 
 test("the lists of a Word document have the numbers that were written", async () => {
-  const numbering = await member(await make("docx", "0. 船\n1. 灯\n4. 潮\n\n雾\n\n7. 港"), "word/numbering.xml");
-  expect(numbering?.match(/<w:start w:val="[^1]"\/>/g)).toEqual([0, 4, 7].map(start => `<w:start w:val="${start}"/>`));
+  const bytes = await make("docx", "3. 船\n   1. 帆\n4. 灯\n7. 潮\n\n雾\n\n0. 港\n\n---\n\n99999. 塔");
+  const starts = (await member(bytes, "word/numbering.xml"))?.matchAll(/<w:start w:val="(\d+)"/g) ?? [];
+  const lists = (await member(bytes, "word/document.xml"))?.matchAll(/<w:numId w:val="(\d+)"/g) ?? [];
+  const numbers = [...starts].map(([, start]) => Number(start));
+  expect([...lists].map(([, id]) => numbers[Number(id) - 1])).toEqual([3, 1, 3, 7]);
+  expect(await extract(bytes, "a.docx")).toMatch(/\n0\.\t港\n\n99999\.\t塔$/);
 });
 
 test("a workbook holds numbers as numbers and everything else as text", async () => {
-  const bytes = await make(
-    "xlsx",
-    "1.50\t007\t1e3\t1234567890123456\t-0\t<b>\u0002\n| **98,600.00** | ¥-7,210.5 | 12,34 | $7 | 1,2345 | # **潮** | −7,680.00元 |",
-  );
+  const bytes = await make("xlsx", "1.50\t007\t<b>\u0002\n| **98,600.00** | 5% | # **潮** |\n| 1 |");
   const sheet = (await member(bytes, "xl/worksheets/sheet1.xml")) ?? "";
   const styles = (await member(bytes, "xl/styles.xml")) ?? "";
-  const formats = [...styles.matchAll(/formatCode="([^"]*)"/g)].map(([, code = ""]) => code.replaceAll("&quot;", ""));
-  const numbers = [...sheet.matchAll(/s="(\d+)"><v>([^<]*)</g)].map(([, style, value]) => [
-    value,
-    formats[Number(style)],
-  ]);
+  const formats = new Map(
+    [...styles.matchAll(/numFmtId="(\d+)" formatCode="([^"]*)"/g)].map(([, id, code]) => [id, code]),
+  );
+  const looks = [...styles.matchAll(/<xf numFmtId="(\d+)"/g)].map(([, id]) => formats.get(id ?? ""));
+  const numbers = [...sheet.matchAll(/s="(\d+)"><v>([^<]*)</g)].map(([, look, value]) => [value, looks[Number(look)]]);
   expect(numbers).toEqual([
     ["1.50", "0.00"],
-    ["-0", "General"],
     ["98600.00", "#,##0.00"],
-    ["-7210.5", "¥#,##0.0;¥-#,##0.0"],
-    ["7", "$0"],
-    ["-7680.00", "#,##0.00元;−#,##0.00元"],
+    ["0.05", "0%"],
+    ["1", "0"],
   ]);
-  expect(sheet).toContain(">潮</t>");
-  expect(sheet).toContain('<c r="F1" t="inlineStr"><is><t xml:space="preserve">&lt;b&gt;</t></is></c>');
-  expect(await extract(bytes, "a.xlsx")).toContain("工作表 交付成果\nA1=1.50\tB1=007");
+  expect(await extract(bytes, "a.xlsx")).toBe(
+    "工作表 交付成果\nA1=1.50\tB1=007\tC1=<b>\nA2=98600.00\tB2=0.05\tC2=潮\nA3=1",
+  );
 });
 
 const decks: [what: string, text: string, slides: string[]][] = [
   ["text before the first heading", "开头\n# 一\n正文", ["渡船报告\n开头", "一\n正文"]],
-  ["a heading alone", "# 一\n## 二\n正文", ["一\n一", "二\n正文"]],
-  ["nothing but a heading", "# 一", ["一\n一"]],
+  ["a heading alone", "# 一\n## 二\n正文", ["一", "二\n正文"]],
+  ["nothing but a heading", "# 一", ["一"]],
+  ["nothing but a line", "---", ["渡船报告"]],
   [
     "lines that PowerPoint wraps",
     `# 一\nLa marée monte jusqu'aux marches de l'observatoire.\n${"🌊".repeat(43)}`,
     [`一\nLa marée monte jusqu'aux marches de l'observatoire.\n${"🌊".repeat(43)}`],
   ],
-  ["more than a slide holds", `# 一\n${"潮".repeat(42 * 8 + 1)}`, ["一\n潮", "一（续）\n潮"]],
-  ["an amount where a slide ends", `# 一\n${"潮".repeat(42 * 8 - 3)}4,560 元`, ["一\n潮", "一（续）\n4,560 元"]],
+  ["more than a slide holds", `# 一\n${"潮水。".repeat(14 * 8)}灯`, [`一\n${"潮水。".repeat(14 * 8)}`, "一（续）\n灯"]],
+  [
+    "a paragraph that fits on the next slide",
+    `# 一\n${"潮".repeat(42 * 5)}\n\n${"灯".repeat(42 * 5)}`,
+    [`一\n${"潮".repeat(42 * 5)}`, `一（续）\n${"灯".repeat(42 * 5)}`],
+  ],
+  [
+    "an amount where a slide ends",
+    `# 一\n${"潮".repeat(80 * 4 + 13)} 4,560 元`,
+    [`一\n${"潮".repeat(80 * 4)}`, `一（续）\n${"潮".repeat(13)} 4,560 元`],
+  ],
   [
     "Markdown",
-    "## **一**\n- *甲*\n  2. `乙`\n  5. 丁\n- [ ] 丙\n\n| 项 | 额 |\n|---|---|\n| 灯<br>塔 | 4,560 |\n\n---\n> 若 a &lt; b",
-    ["一\n• 甲\n　2. 乙\n　5. 丁\n☐ 丙", "一（续）\n项\n额\n灯\n塔\n4,560", "一（续）\n若 a < b"],
+    "## **一**\n- *甲*\n  1. `乙`\n  0. 丁\n- [ ] 丙\n\n| 项 | 额 |\n|---|---|\n| 灯<br>塔 | 4,560 |\n\n---\n> 若 a &lt; b",
+    ["一\n甲\n乙\n0.\t丁\n☐\t丙\n项\n额\n灯\n塔\n4,560\n若 a < b"],
   ],
 ];
 test.each(decks)("slides for %s", async (_what, text, slides) => {
   const shown = (await extract(await make("pptx", text), "a.pptx")).split(/\n?第 \d+ 页\n/).slice(1);
-  expect(shown.map(slide => slide.replace(/潮+(\n潮+)*/, "潮"))).toEqual(slides);
+  expect(shown).toEqual(slides);
+});
+
+test("lists on slides have real signs and numbers, and bold words are bold", async () => {
+  const slide = await member(
+    await make("pptx", "- 灯**塔**\n\n  5. 船\n\n| 项 |\n|---|\n| **额** |"),
+    "ppt/slides/slide1.xml",
+  );
+  const paragraphs = slide?.split("<a:p>").slice(2) ?? [];
+  expect(paragraphs).toEqual([
+    expect.stringMatching(/lvl="1".*buChar.*(?<! b="1")>.*灯.* b="1".*塔/),
+    expect.stringMatching(/lvl="2".*startAt="5".*船/),
+    expect.stringMatching(/ b="1".*项/),
+    expect.stringMatching(/ b="1".*额/),
+  ]);
 });
 
 test("a table's amounts stay in their column, also on its further slides", async () => {
   const bytes = await make(
     "pptx",
-    `| 项 | 预算 | 支出 |\n|---|--:|--:|\n${"| 灯 | 1 | 2 |\n".repeat(8)}| 合计 | | 16 |`,
+    `| 项 | 预算 | 支出 |\n|---|--:|--:|\n${"| 灯 | 1 | 2 |\n".repeat(9)}| 合计 | | 18 |`,
   );
   const rows = ((await member(bytes, "ppt/slides/slide2.xml")) ?? "").split("<a:tr ").slice(1);
   const cells = rows.map(row => row.split("<a:tc>").slice(1));
   expect(cells.map(row => row.map(cell => /<a:t>(.*?)</.exec(cell)?.[1] ?? ""))).toEqual([
     ["项", "预算", "支出"],
-    ["合计", "", "16"],
+    ["合计", "", "18"],
   ]);
   expect(cells[1]?.map(cell => cell.includes('algn="r"'))).toEqual([false, true, true]);
+});
+
+test("amounts stand in one piece, however long the cells beside them are", async () => {
+  const bytes = await make("docx", `| 项 | 说明 | 额 |\n|---|---|---|\n| 灯 | ${"潮水".repeat(99)} | 1,234,567.00 |`);
+  const grid = (await member(bytes, "word/document.xml"))?.matchAll(/<w:gridCol w:w="(\d+)"/g) ?? [];
+  const [item = 0, note = 0, amount = 0] = [...grid].map(([, width]) => Number(width));
+  // In twentieths of a point, 12 signs of about 6 points.
+  expect(amount).toBeGreaterThan(12 * 6 * 20);
+  expect(note).toBeGreaterThan(2 * amount);
+  expect(item).toBeLessThan(amount);
 });
 
 test("what no table or presentation can be made of holds nobody up", async () => {
   const stuck = `|${" ".repeat(199_000)}雾`;
   const started = process.cpuUsage();
   expect(tableRows(stuck)).toEqual([["雾"]]);
+  tableRows(`${" |".repeat(100_000)}x`);
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(1000);
   await expect(makeDocument("pptx", "# 潮\n".repeat(40_000), "")).rejects.toThrow("请导出为 DOCX。");
   const nested = `${"- ".repeat(5000)}雾`;

@@ -1,172 +1,150 @@
-import type { MarkedToken, Token, Tokens } from "marked";
-import Presentation from "pptxgenjs";
-import { numbersOf } from "../../contract/markdown-rules";
-import { FONT, spansOf, textOf, withBlocks, wordsOf } from "./document-text";
+import { type Block, blocksOf, isTable, type Paragraph, type Span, type Table, textOf } from "./document-text";
+import { makePackage } from "./office-package";
+import { drawSlide, inches, makeDeck, type Shape, type TableFrame } from "./slide-markup";
+import { fitTable, widthOf } from "./table-widths";
 
-/** Each further slide takes the host more time than the one before. */
-const MOST_SLIDES = 2000;
-const SLIDE_LINES = 8;
-/** What a line has room for. It ends within a number or a Latin word only if that is longer than a line. */
-const SLIDE_LINE = /(?:[^\n]{1,42}(?!(?<=[\p{sc=Latin}\d.,%])[\p{sc=Latin}\d.,%])|[^\n]{1,42})\n?/gu;
+/** What a line takes of a slide. */
+const LINE = inches(0.5);
+const SLIDE = 8 * LINE;
+/** What a row of a table takes, and each of its lines. */
+const ROW_MARGINS = inches(0.1);
+const ROW_LINE = inches(0.3);
+/** What they have room for; in Chinese signs. Tables have smaller letters. */
 const LINE_SIGNS = 42;
-/** What a cell's margins take of a line; in signs. */
-const GAP = 1;
+const ROW_SIGNS = 52;
+/** What a list or a quotation leaves of it. */
+const STEP_SIGNS = 1.3;
 
-const place = { x: 0.7, y: 1.65, w: 11.9, fontFace: FONT, fontSize: 20, color: "203638" };
+/** The office itself reads no longer ones. */
+const MOST_SLIDES = 2000;
 
 export async function makePresentation(text: string, title: string): Promise<Uint8Array> {
-  const deck = new Presentation();
-  deck.layout = "LAYOUT_WIDE";
-  deck.title = title;
-  deck.author = "澜庭办公";
-  const sections = withBlocks(text, blocks => sectionsOf(blocks, title)).map(({ heading, body }) => ({
-    heading,
-    pages: pagesOf(body),
-  }));
-  const count = sections.reduce((sum, { pages }) => sum + pages.length, 0);
-  if (count > MOST_SLIDES) throw new Error(`这份成果会排成 ${count} 页幻灯片，超过 ${MOST_SLIDES} 页，请导出为 DOCX。`);
-  for (const { heading, pages } of sections)
-    for (const [at, page] of pages.entries()) {
-      const slide = deck.addSlide();
-      slide.background = { color: "F7FAFA" };
-      slide.addText(at ? `${heading}（续）` : heading, {
-        x: 0.65,
-        y: 0.4,
-        w: 12,
-        h: 1.1,
-        fontFace: FONT,
-        fontSize: 27,
-        bold: true,
-        color: "184E53",
-        fit: "shrink",
-      });
-      if (typeof page === "string") slide.addText(page, { ...place, h: 5.2, valign: "top", fit: "shrink" });
-      else addTable(slide, page);
-    }
-  return (await deck.stream({ compression: true })) as Uint8Array;
-}
-
-function addTable(slide: Presentation.Slide, { align, widths, rows, lines }: TablePage): void {
-  const cells = rows.map((row, number) =>
-    row.map((text, at) => ({ text, options: { align: align[at] ?? undefined, bold: number === 0 } })),
+  const slides = sectionsOf(blocksOf(text), title).flatMap(({ heading, body }) =>
+    pagesOf(body).map((pieces, at) => drawSlide(at ? `${heading}（续）` : heading, shapesOf(pieces))),
   );
-  slide.addTable(cells, {
-    ...place,
-    colW: widths.map(width => width * place.w),
-    // PowerPoint shrinks no table, and a single row can be longer than a slide.
-    fontSize: place.fontSize * Math.min(1, Math.sqrt(SLIDE_LINES / lines)),
-    border: { type: "solid", pt: 0.75, color: "B9C9CA" },
-  });
+  if (slides.length > MOST_SLIDES)
+    throw new Error(`这份成果会排成 ${slides.length} 页幻灯片，超过 ${MOST_SLIDES} 页，请导出为 DOCX。`);
+  return makePackage(makeDeck(slides), title);
 }
 
 interface Section {
   heading: string;
-  body: Line[];
+  body: Block[];
 }
 
-/** A table stands among the lines as a whole. */
-type Line = string | Tokens.Table;
-
-interface TablePage {
-  align: Tokens.Table["align"];
-  /** Of the columns; together 1. */
-  widths: number[];
-  /** The header is the first. */
-  rows: string[][];
-  /** Without the header's. */
-  lines: number;
-}
-
-/** What stands under each heading. A heading with nothing under it is shown as its own text. */
-function sectionsOf(blocks: MarkedToken[], title: string): Section[] {
+/** What stands under each heading. A heading with nothing under it has a slide of its own. */
+function sectionsOf(blocks: Block[], title: string): Section[] {
   const sections: Section[] = [{ heading: title, body: [] }];
   for (const block of blocks)
-    if (block.type === "heading" && block.depth <= 3) sections.push({ heading: textOf(wordsOf(block)), body: [] });
-    else
-      for (const line of linesOf(block)) if (typeof line !== "string" || line.trim()) sections.at(-1)?.body.push(line);
-  const last = sections.at(-1);
-  for (const section of sections)
-    if (section.body.length === 0 && (section === last || section.heading !== title)) section.body = [section.heading];
-  return sections.filter(({ body }) => body.length > 0);
+    if (!isTable(block) && block.level && block.level <= 3)
+      sections.push({ heading: textOf(block.words).replaceAll("\n", " "), body: [] });
+    else if (isTable(block) || textOf(block.words).trim()) sections.at(-1)?.body.push(block);
+  return sections.filter(({ body }, at) => at > 0 || body.length > 0 || sections.length === 1);
 }
 
-function linesOf(token: Token): Line[] {
-  const block = token as MarkedToken;
-  switch (block.type) {
-    case "space":
-    case "hr":
-    case "checkbox":
-      return [];
-    case "blockquote":
-      return block.tokens.flatMap(linesOf);
-    case "list": {
-      const numbers = numbersOf(block);
-      return block.items.flatMap(({ task, checked, tokens }, at) => {
-        const number = block.ordered ? `${numbers[at]}.` : "•";
-        const lines = tokens.flatMap(linesOf);
-        const first = typeof lines[0] === "string" ? lines.shift() : "";
-        return [
-          `${task ? (checked ? "☑" : "☐") : number} ${first}`,
-          ...lines.map(line => (typeof line === "string" ? `　${line}` : line)),
-        ];
-      });
-    }
-    case "table":
-      return [block];
-    default:
-      return textOf(wordsOf(block)).split("\n");
-  }
+/** The least that can stand on a slide: a sentence or a row. */
+type Piece = Sentence | Row;
+
+interface Sentence {
+  /** Its words stand in the pieces. */
+  paragraph: Omit<Paragraph, "words">;
+  words: Span[];
+  /** Whether it begins a line of its own. */
+  opens: boolean;
+  height: number;
+  frame?: undefined;
 }
 
-function pagesOf(body: Line[]): (string | TablePage)[] {
-  const parts: (string[] | Tokens.Table)[] = [];
-  for (const line of body) {
-    const last = parts.at(-1);
-    if (typeof line !== "string") parts.push(line);
-    else if (Array.isArray(last)) last.push(line);
-    else parts.push([line]);
-  }
-  return parts.flatMap<string | TablePage>(part => (Array.isArray(part) ? textPages(part) : tablePages(part)));
+interface Row {
+  frame: TableFrame;
+  cells: Span[][];
+  height: number;
 }
 
-/** PowerPoint wraps long lines itself, so only their count decides where a slide ends. */
-function textPages(text: string[]): string[] {
-  const lines = text.join("\n").match(SLIDE_LINE) ?? [];
-  return Array.from({ length: Math.ceil(lines.length / SLIDE_LINES) }, (_, at) =>
-    lines
-      .slice(at * SLIDE_LINES, (at + 1) * SLIDE_LINES)
-      .join("")
-      .trimEnd(),
-  );
-}
-
-/** As many rows a slide as it has lines, and fewer where their cells wrap. */
-function tablePages({ align, header, rows }: Tokens.Table): TablePage[] {
-  const [first = [], ...rest] = [header, ...rows].map(cells => cells.map(({ tokens }) => textOf(spansOf(tokens))));
-  const widths = widthsOf([first, ...rest]);
-  const begin = (): TablePage => ({ align, widths, rows: [first], lines: 0 });
-  let page = begin();
+/** A paragraph or table stands on one slide if it can. */
+function pagesOf(blocks: Block[]): Piece[][] {
+  let page: Piece[] = [];
   const pages = [page];
-  for (const row of rest) {
-    const lines = Math.max(1, ...row.map((cell, at) => linesIn(cell, widths[at] ?? 1)));
-    if (page.lines > 0 && page.lines + lines > SLIDE_LINES) {
-      page = begin();
-      pages.push(page);
+  let free = SLIDE;
+  const makeRoom = (height: number) => {
+    if (height <= free || page.length === 0) return;
+    page = [];
+    pages.push(page);
+    free = SLIDE;
+  };
+  for (const block of blocks) {
+    const pieces = isTable(block) ? rowsOf(block) : sentencesOf(block);
+    const height = pieces.reduce((sum, piece) => sum + piece.height, pieces[0]?.frame?.height ?? 0);
+    if (height <= SLIDE) makeRoom(height);
+    for (const piece of pieces) {
+      makeRoom(piece.height);
+      if (piece.frame && piece.frame !== page.at(-1)?.frame) free -= piece.frame.height;
+      free -= piece.height;
+      page.push(piece);
     }
-    page.rows.push(row);
-    page.lines += lines;
   }
   return pages;
 }
 
-/** A column is as wide as its longest cell needs. Those that need more than an even share have what the others leave. */
-function widthsOf(rows: string[][]): number[] {
-  const [first = []] = rows;
-  const share = LINE_SIGNS / first.length;
-  const signs = first.map((_, at) => rows.reduce((most, row) => Math.max(most, (row[at]?.length ?? 0) + GAP), GAP));
-  const sum = signs.reduce((all, one) => all + Math.min(one, share), 0);
-  return signs.map(one => Math.min(one, share) / sum);
+/** Where a slide can end: behind a sentence or a line, and never within a number or a Latin word unless that fills the line. */
+const SENTENCE = /(?:[^\n。！？]{1,80}(?!(?<=[!-~])[!-~])|[^\n]{1,80})[。！？”]*\n?|\n/gu;
+
+function sentencesOf({ words, ...paragraph }: Paragraph): Sentence[] {
+  const room = LINE_SIGNS - paragraph.depth * STEP_SIGNS;
+  const sentences: Sentence[] = [];
+  let lines = 0;
+  let opens = true;
+  for (const { text, ...look } of words)
+    for (const sentence of text.match(SENTENCE) ?? []) {
+      const before = Math.ceil(lines);
+      const line = sentence.replace("\n", "");
+      lines += widthOf(sentence) / room;
+      sentences.push({
+        paragraph: sentences.length > 0 ? { ...paragraph, sign: undefined } : paragraph,
+        words: line ? [{ ...look, text: line }] : [],
+        opens,
+        height: (Math.ceil(lines) - before) * LINE,
+      });
+      opens = sentence.endsWith("\n");
+      if (opens) lines = Math.ceil(lines);
+    }
+  return sentences;
 }
 
-const linesIn = (cell: string, width: number): number =>
-  cell.split("\n").reduce((sum, line) => sum + Math.ceil(line.length / Math.max(1, LINE_SIGNS * width - GAP)), 0);
+function rowsOf(table: Table): Row[] {
+  const { widths, scale, room } = fitTable(table, ROW_SIGNS);
+  const [header = [], ...rows] = table.rows;
+  const heightOf = (cells: Span[][]): number =>
+    ROW_MARGINS +
+    ROW_LINE * cells.reduce((most, words, at) => Math.max(most, linesIn(textOf(words), room[at] ?? 1)), 1);
+  const frame = { align: table.align, header, height: heightOf(header), widths, scale };
+  return (rows.length > 0 ? rows : [[]]).map(cells => ({ frame, cells, height: heightOf(cells) }));
+}
+
+const linesIn = (text: string, room: number): number =>
+  text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line) / room)), 0);
+
+/** Puts the pieces together again. */
+function shapesOf(pieces: Piece[]): Shape[] {
+  const shapes: Shape[] = [];
+  for (const piece of pieces) {
+    const last = shapes.at(-1);
+    if (piece.frame) {
+      const { frame, cells, height } = piece;
+      const isOpen = last && "frame" in last && last.frame === frame;
+      const table = isOpen ? last : { frame, rows: [frame.header], height: frame.height };
+      if (!isOpen) shapes.push(table);
+      if (cells.length > 0) table.rows.push(cells);
+      table.height += height;
+    } else {
+      const { paragraph, words, opens, height } = piece;
+      const text = last && "paragraphs" in last ? last : { paragraphs: [], height: 0 };
+      if (text !== last) shapes.push(text);
+      const open = opens ? undefined : text.paragraphs.at(-1);
+      if (open) open.words.push(...words);
+      else text.paragraphs.push({ ...paragraph, words: [...words] });
+      text.height += height;
+    }
+  }
+  return shapes;
+}

@@ -1,0 +1,42 @@
+/** A number that a spreadsheet can add up. */
+export interface Amount {
+  value: string;
+  /** Shows it as it was written. */
+  format: string;
+  /** What a file without formats holds: currencies other than the yuan and per cent are told by their signs. */
+  plain: string;
+}
+
+const AMOUNT =
+  /^([-+]?)((?:(?:[¥￥€£]|(?:US|HK)?\$|RMB|CNY|USD|EUR|HKD|人民币) ?)?)([-+]?)(0|[1-9]\d*|[1-9]\d{0,2}(?:,\d{3})+)((?:\.\d+)?)( ?)([%万亿]?)((?:[美欧港日]?元)?)$/;
+
+const scales: Record<string, number> = { "%": 0.01, 万: 10_000, 亿: 100_000_000 };
+
+/** More figures than a spreadsheet remembers make the number of a card. */
+const MOST_FIGURES = 15;
+
+/** Dates, "007" and "(2)" are none. */
+export function readAmount(written: string): Amount | undefined {
+  const text = written.replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)).replace("−", "-");
+  const inBrackets = /^\((?!\d{1,2}\))([^-+]+)\)$/.exec(text)?.[1];
+  const parts = AMOUNT.exec(inBrackets ?? text);
+  if (!parts) return undefined;
+  const [, before = "", currency = "", behind = "", whole = "", fraction = "", gap = "", scale = "", unit = ""] = parts;
+  const figures = whole.replaceAll(",", "") + fraction;
+  if ((before && behind) || figures.length > MOST_FIGURES) return undefined;
+  const sign = inBrackets ? "-" : before + behind;
+  // 0.07 is as near as a computer comes to 7 hundredths.
+  const size = scale ? String(Number((Number(figures) * (scales[scale] ?? 1)).toPrecision(MOST_FIGURES))) : figures;
+  const value = (sign === "-" ? "-" : "") + size;
+  const isLarge = scale === "万" || scale === "亿";
+  const digits = whole.includes(",") || isLarge ? "#,##0" : "0";
+  const decimals = isLarge ? (size.includes(".") ? ".00" : "") : fraction.replace(/\d/g, "0");
+  const shown = `${quoted(currency)}${digits}${decimals}${scale === "%" ? "%" : quoted(unit && gap + unit)}`;
+  return {
+    value,
+    format: inBrackets ? `${shown};(${shown})` : sign === "+" ? `+${shown};-${shown}` : shown,
+    plain: scale !== "%" && /^(?:[¥￥]|RMB|CNY|人民币)? ?元?$/.test(currency + unit) ? value : text,
+  };
+}
+
+const quoted = (text: string): string => text && `"${text}"`;

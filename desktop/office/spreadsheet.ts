@@ -1,0 +1,127 @@
+import { readAmount } from "./amounts";
+import { FONT, textOfLine } from "./document-text";
+import { escapeXml, makePackage, RELATIONSHIPS } from "./office-package";
+import { widthOf } from "./table-widths";
+
+const SPREADSHEET = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
+
+export const makeCsv = (text: string): string => `\ufeff${plainRows(text).map(csvRow).join("\r\n")}`;
+
+/** A spreadsheet would take a cell that begins like a formula for one. */
+const csvRow = (cells: string[]): string =>
+  cells
+    .map(cell => readAmount(cell)?.plain ?? (/^\s*[=+@-]/.test(cell) ? `'${cell}` : cell))
+    .map(cell => `"${cell.replaceAll('"', '""')}"`)
+    .join(",");
+
+export function makeWorkbook(text: string, title: string): Promise<Uint8Array> {
+  const rows = plainRows(text);
+  const widths = columnWidths(rows);
+  const formats = new Map<string, number>();
+  const sheet = rows.map((cells, index) => {
+    const set = cells.map((cell, at) => sheetCell(`${column(at)}${index + 1}`, cell, cells.length > 1, formats));
+    const lines =
+      cells.length > 1 ? cells.map((cell, at) => Math.ceil((2 * widthOf(cell)) / (widths[at] ?? WIDEST))) : [];
+    return `<row r="${index + 1}" ht="${LINE * lines.reduce((most, one) => Math.max(most, one), 1)}">${set.join("")}</row>`;
+  });
+  const columns = widths.map((width, at) => `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"/>`);
+  return makePackage(
+    [
+      {
+        name: "xl/workbook.xml",
+        type: "spreadsheetml.sheet.main",
+        xml: `<workbook xmlns="${SPREADSHEET}" xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="交付成果" sheetId="1" r:id="rId1"/></sheets></workbook>`,
+        uses: ["xl/worksheets/sheet1.xml", "xl/styles.xml"],
+      },
+      {
+        name: "xl/worksheets/sheet1.xml",
+        type: "spreadsheetml.worksheet",
+        xml: `<worksheet xmlns="${SPREADSHEET}"><cols>${columns.join("")}</cols><sheetData>${sheet.join("")}</sheetData></worksheet>`,
+      },
+      { name: "xl/styles.xml", type: "spreadsheetml.styles", xml: styles([...formats.keys()]) },
+    ],
+    title,
+  );
+}
+
+/** Rows of Markdown tables and lines with tabs, a list of cells each. */
+export function tableRows(text: string): string[][] {
+  return text
+    .split(/\r?\n/)
+    .filter(line => line.trim() && !/^\|?[\s:|-]+\|$/.test(line.trim()))
+    .map(line => {
+      const row = line.trim();
+      if (!row.startsWith("|")) return line.split("\t");
+      return row
+        .replace(/^\||(?<!\\)\|$/g, "")
+        .split(/(?<!\\)\|/)
+        .map(cell => cell.trim());
+    });
+}
+
+/** The same without the signs of Markdown. An amount that names its source stands alone, and that behind its row. */
+function plainRows(text: string): string[][] {
+  const rows = tableRows(text).map(cells => cells.map(cell => textOfLine(cell).replaceAll("\n", " ")));
+  const width = rows.reduce((most, { length }) => Math.max(most, length), 0);
+  return rows.map(cells => {
+    const sources: string[] = [];
+    const plain = cells.map(cell => {
+      const at = cell.search(/\[S\d+:L\d+\]/);
+      const amount = cell.slice(0, Math.max(at, 0)).trim();
+      if (!readAmount(amount) || !/^(?:\[S\d+:L\d+\]\s*)+$/.test(cell.slice(at))) return cell;
+      sources.push(cell.slice(at));
+      return amount;
+    });
+    return sources.length > 0 ? [...plain, ...Array(width - plain.length).fill(""), sources.join(" ")] : plain;
+  });
+}
+
+/** Letters of a spreadsheet's column, from 0: A, Z, AA, ZZ, AAA. */
+export function column(index: number): string {
+  let letters = "";
+  for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26))
+    letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;
+  return letters;
+}
+
+/** The first two styles are for texts: as they come, and in several lines. */
+const FIRST_FORMAT = 2;
+
+function sheetCell(reference: string, text: string, isInTable: boolean, formats: Map<string, number>): string {
+  const amount = readAmount(text);
+  if (!amount)
+    return `<c r="${reference}" t="inlineStr" s="${isInTable ? 1 : 0}"><is><t xml:space="preserve">${escapeXml(text)}</t></is></c>`;
+  const style = formats.get(amount.format) ?? FIRST_FORMAT + formats.size;
+  formats.set(amount.format, style);
+  return `<c r="${reference}" s="${style}"><v>${amount.value}</v></c>`;
+}
+
+const NARROWEST = 10;
+const WIDEST = 50;
+/** In points. Not every program finds out by itself that a row has several lines. */
+const LINE = 17;
+
+/** As wide as the cells of tables need, in figures. A number that is wider than its column would be shown as "####". */
+function columnWidths(rows: string[][]): number[] {
+  const widths = [NARROWEST];
+  for (const cells of rows)
+    for (const [at, cell] of cells.entries())
+      if (cells.length > 1 || readAmount(cell))
+        widths[at] = Math.max(widths[at] ?? NARROWEST, Math.min(WIDEST, Math.ceil(2 * widthOf(cell)) + 3));
+  return widths;
+}
+
+/** Below this, the numbers of formats belong to the programs. */
+const OWN_FORMATS = 164;
+
+function styles(formats: string[]): string {
+  const codes = formats.map((code, at) => `<numFmt numFmtId="${OWN_FORMATS + at}" formatCode="${escapeXml(code)}"/>`);
+  const style = (format: number, wrap = "") =>
+    `<xf numFmtId="${format}" fontId="0" applyNumberFormat="1" applyAlignment="1"><alignment vertical="center"${wrap}/></xf>`;
+  const looks = [
+    style(0),
+    style(0, ' horizontal="left" wrapText="1" indent="1"'),
+    ...formats.map((_, at) => style(OWN_FORMATS + at)),
+  ];
+  return `<styleSheet xmlns="${SPREADSHEET}">${codes.length > 0 ? `<numFmts>${codes.join("")}</numFmts>` : ""}<fonts><font><sz val="11"/><name val="${FONT}"/></font></fonts><fills><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders><border/></borders><cellStyleXfs><xf/></cellStyleXfs><cellXfs>${looks.join("")}</cellXfs></styleSheet>`;
+}

@@ -1,0 +1,53 @@
+import { type Table, textOf } from "./document-text";
+
+/** What the margins of a cell take; in Chinese signs, as all widths here. */
+const MARGIN = 1.5;
+const NARROWEST = 6;
+/** Amounts, dates and numbers of cards stand in one piece; addresses of pages needn't. */
+const LONGEST_PIECE = 12;
+const SMALLEST = 0.6;
+
+/** How wide a text is. Letters and figures take little more than half of a Chinese sign. */
+export function widthOf(text: string): number {
+  let width = 0;
+  for (const sign of text) width += sign < "\u2e80" && !"—…".includes(sign) ? 0.58 : 1;
+  return width;
+}
+
+interface Fit {
+  /** Of the columns, with their margins; together they fill the line. */
+  widths: number[];
+  /** How much smaller than usual the letters must be. */
+  scale: number;
+  /** What a line in each column then has room for. */
+  room: number[];
+}
+
+/** Sets a table into a line with this room. What is missing is taken from the columns with long cells. */
+export function fitTable({ rows }: Table, line: number): Fit {
+  const columns = (rows[0] ?? []).map((_, at) => {
+    const cells = rows.map(row => textOf(row[at] ?? []));
+    const pieces = cells.flatMap(cell => cell.match(/[!-~]+/g) ?? []);
+    return {
+      least: Math.max(1, Math.min(NARROWEST, widest(cells)), Math.min(LONGEST_PIECE, widest(pieces))),
+      most: widest(cells.flatMap(cell => cell.split("\n"))),
+    };
+  });
+  const margin = Math.min(MARGIN, line / columns.length / 2);
+  const inside = line - margin * columns.length;
+  const stretched = (by: number) => columns.map(({ least, most }) => Math.max(least, most * by));
+  const scale = Math.max(SMALLEST, Math.min(1, inside / sum(stretched(0))));
+  let [by, tooMuch] = [0, line / scale];
+  while (tooMuch - by > 0.001) {
+    const middle = (by + tooMuch) / 2;
+    if (sum(stretched(middle)) > inside / scale) tooMuch = middle;
+    else by = middle;
+  }
+  const texts = stretched(by);
+  const widths = texts.map(width => (width / sum(texts)) * inside);
+  return { widths: widths.map(width => width + margin), scale, room: widths.map(width => width / scale) };
+}
+
+const widest = (texts: string[]): number => texts.reduce((most, text) => Math.max(most, widthOf(text)), 0);
+
+const sum = (widths: number[]): number => widths.reduce((all, one) => all + one, 0);
