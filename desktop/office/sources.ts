@@ -73,11 +73,9 @@ export async function refreshSources(
   for (const previousToken of tokens) {
     const entry = index.selections.get(previousToken);
     if (!isRecord(entry) || entry.workspaceId !== workspaceId) throw new Error("材料授权已失效，请重新选取文件");
-    const source = await naming(entry.relative, tokens, async () => {
-      const file = await findInside(root, entry.relative);
-      if (!file) throw new Error("材料路径已移出工作区");
-      return readSource(root, file);
-    });
+    const file = await findInside(root, entry.relative);
+    if (!file) throw new Error("材料路径已移出工作区");
+    const source = await readSource(root, file);
     length += source.text.length;
     if (!source.text.trim() || length > LONGEST_TEXT) throw new Error("材料为空或超过总长度上限");
     // A schedule reads the same files for years, and each token is kept.

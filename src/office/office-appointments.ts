@@ -2,7 +2,7 @@ import type { Bond, Library } from "../../contract/library";
 import type { Office, OfficePost, OfficeTask, TaskSource } from "../../contract/office";
 import type { PageContext } from "../../kit/page-context";
 import { cardName } from "../../story/people";
-import { defaultConnection } from "./office-context";
+import { defaultConnection, readAgain } from "./office-context";
 import { createTask, DIRECT_BOT } from "./office-engine";
 import { officeStore, pluginEnabled } from "./office-store";
 
@@ -147,16 +147,13 @@ export async function readPostSources(
   store: Office,
   post: OfficePost,
 ): Promise<TaskSource[]> {
-  const tokens = post.sources.flatMap(source => (source.file ? [source.token ?? ""] : []));
-  if (tokens.includes("")) throw new Error("请在岗位设置中重新选择已备份的项目文件。");
-  const fresh = tokens.length > 0 ? await api.office("refreshSources", { workspaceId: post.workspaceId, tokens }) : [];
+  if (post.sources.some(source => source.file && !source.token))
+    throw new Error("请在岗位设置中重新选择已备份的项目文件。");
+  const granted = post.sources.map(source => (source.file ? { ...source, text: "" } : { ...source, path: "" }));
+  const sources = await readAgain(api.office, post.workspaceId, granted);
   if (!store.appointments?.includes(post)) throw new Error("岗位授权已变化，请重新派单。");
-  return post.sources.map(source => {
-    if (!source.file) return { name: source.name, text: source.text, path: "" };
-    const file = fresh.find(({ previousToken }) => previousToken === source.token);
-    if (!file) throw new Error("项目文件授权已失效，请重新选择。");
-    return { name: file.name, text: file.text, path: file.path };
-  });
+  // The grants stay with the post.
+  return sources.map(({ name, text, path }) => ({ name, text, path }));
 }
 
 /** Whether a companion's task is still backed by the post that it was made for. */
