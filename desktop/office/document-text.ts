@@ -10,7 +10,7 @@ export type Block = Paragraph | Table;
 
 export interface Paragraph {
   words: Span[];
-  /** How many lists and quotations are around it. */
+  /** How many lists and quotations are around it. More than 8 count as 8, or no room would be left. */
   depth: number;
   isQuoted?: boolean;
   /** Of a heading, from 1 to 6. */
@@ -78,9 +78,9 @@ function block(token: MarkedToken, place: Place): Block[] {
     case "hr":
       return [{ ...place, words: [], isRule: true }];
     case "blockquote":
-      return blocks(token.tokens, { depth: place.depth + 1, isQuoted: true });
+      return blocks(token.tokens, { depth: deeper(place), isQuoted: true });
     case "list":
-      return list(token, { ...place, depth: place.depth + 1 });
+      return list(token, { ...place, depth: deeper(place) });
     case "table": {
       const { align, header, rows, raw } = token;
       if (header.length > MOST_COLUMNS) return [{ ...place, words: [{ text: raw.trimEnd() }] }];
@@ -90,6 +90,8 @@ function block(token: MarkedToken, place: Place): Block[] {
       return [{ ...place, words: spans(("tokens" in token && token.tokens) || [token]) }];
   }
 }
+
+const deeper = ({ depth }: Place): number => Math.min(depth + 1, 8);
 
 /** Programs count within this. Other numbers must be typed. */
 const MOST_COUNTED = 32767;

@@ -31,7 +31,6 @@ const ROW = inches(0.36);
 const GAP = inches(0.15);
 /** By which a list or a quotation moves in. */
 const STEP = inches(0.35);
-const DEEPEST = 8;
 
 export function drawSlide(heading: string, shapes: Shape[]): string {
   let { y } = BODY;
@@ -39,7 +38,7 @@ export function drawSlide(heading: string, shapes: Shape[]): string {
     const place = { ...BODY, y, height: shape.height };
     y += shape.height + GAP;
     if ("frame" in shape) return drawTable(shape.frame, shape.rows, at + 3, place);
-    if (at === shapes.length - 1) place.height = BODY.y + BODY.height - place.y;
+    if (at === shapes.length - 1) place.height = Math.max(place.height, BODY.y + BODY.height - place.y);
     return textBox(at + 3, at === 0 ? "body" : undefined, place, shape.paragraphs.map(drawParagraph).join(""));
   });
   // A heading alone stands in the middle.
@@ -68,7 +67,7 @@ function drawParagraph({ words, depth, level, sign }: Paragraph): string {
         ? `<a:buFont typeface="+mj-lt"/><a:buAutoNum type="arabicPeriod" startAt="${sign}"/>`
         : "";
   const typed = sign === undefined || bullet ? [] : [{ text: `${sign}\t` }];
-  const look = `lvl="${Math.min(depth, DEEPEST)}"${sign === undefined ? ' indent="0"' : ""}`;
+  const look = `lvl="${depth}"${sign === undefined ? ' indent="0"' : ""}`;
   const runs = [...typed, ...words].map(span => run(level ? { ...span, bold: true } : span));
   return `<a:p><a:pPr ${look}>${bullet}</a:pPr>${runs.join("")}</a:p>`;
 }
@@ -117,7 +116,7 @@ function linesOf(words: Span[]): Span[][] {
 }
 
 /** How texts look on each level of lists. */
-const LEVELS = Array.from({ length: DEEPEST + 1 }, (_, depth) => {
+const LEVELS = Array.from({ length: 9 }, (_, depth) => {
   const name = `a:lvl${depth + 1}pPr`;
   return `<${name} marL="${depth * STEP}" indent="${depth ? -STEP : 0}"><a:spcAft><a:spcPts val="600"/></a:spcAft><a:buNone/><a:defRPr sz="${TEXT_SIZE}">${ink("tx1")}</a:defRPr></${name}>`;
 }).join("");

@@ -20,9 +20,8 @@ export function makeWorkbook(text: string, title: string): Promise<Uint8Array> {
   const formats = new Map<string, number>();
   const sheet = rows.map((cells, index) => {
     const set = cells.map((cell, at) => sheetCell(`${column(at)}${index + 1}`, cell, cells.length > 1, formats));
-    const lines =
-      cells.length > 1 ? cells.map((cell, at) => Math.ceil((2 * widthOf(cell)) / (widths[at] ?? WIDEST))) : [];
-    return `<row r="${index + 1}" ht="${LINE * lines.reduce((most, one) => Math.max(most, one), 1)}">${set.join("")}</row>`;
+    const height = cells.length > 1 ? Math.min(heightOf(cells, widths), HIGHEST) : LINE;
+    return `<row r="${index + 1}" ht="${height}">${set.join("")}</row>`;
   });
   const columns = widths.map((width, at) => `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"/>`);
   return makePackage(
@@ -98,8 +97,9 @@ function sheetCell(reference: string, text: string, isInTable: boolean, formats:
 
 const NARROWEST = 10;
 const WIDEST = 50;
-/** In points. Not every program finds out by itself that a row has several lines. */
+/** In points. */
 const LINE = 17;
+const HIGHEST = 408;
 
 /** As wide as the cells of tables need, in figures. A number that is wider than its column would be shown as "####". */
 function columnWidths(rows: string[][]): number[] {
@@ -110,6 +110,10 @@ function columnWidths(rows: string[][]): number[] {
         widths[at] = Math.max(widths[at] ?? NARROWEST, Math.min(WIDEST, Math.ceil(2 * widthOf(cell)) + 3));
   return widths;
 }
+
+/** Not every program finds out by itself that a row has several lines. */
+const heightOf = (cells: string[], widths: number[]): number =>
+  LINE * cells.reduce((most, cell, at) => Math.max(most, Math.ceil((2 * widthOf(cell)) / (widths[at] ?? WIDEST))), 1);
 
 /** Below this, the numbers of formats belong to the programs. */
 const OWN_FORMATS = 164;

@@ -6,11 +6,12 @@ const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/m
 
 /** By which a list or a quotation moves in; in twentieths of a point, as all lengths here. */
 const STEP = 400;
-const MOST_STEPS = 10;
 const LINE = 9026;
 /** In half points, as programs count them. */
 const TEXT_SIZE = 22;
 const TABLE_SIZE = 20;
+/** The width of a Chinese sign in a table. */
+const SIGN = 10 * TABLE_SIZE;
 /** In signs. A row that may be longer than a page has to go on on the next. */
 const LONG_CELL = 300;
 const HEADING_SIZES = [36, 30, 26, 24, 22, 22];
@@ -69,16 +70,16 @@ function paragraph({ words, depth, isQuoted, level, isRule, sign }: Paragraph, l
     level && `<w:pStyle w:val="Heading${level}"/>`,
     isListed && `<w:numPr><w:ilvl w:val="0"/><w:numId w:val="${lists.idOf(depth, sign)}"/></w:numPr>`,
     borders && `<w:pBdr>${borders}</w:pBdr>`,
-    depth > 0 && `<w:ind w:left="${Math.min(depth, MOST_STEPS) * STEP}" w:hanging="${sign === undefined ? 0 : STEP}"/>`,
+    depth > 0 && `<w:ind w:left="${depth * STEP}" w:hanging="${sign === undefined ? 0 : STEP}"/>`,
   ];
   const typed = sign === undefined || isListed ? [] : [{ text: `${sign}\t` }];
   return `<w:p><w:pPr>${look.filter(Boolean).join("")}</w:pPr>${runs([...typed, ...words])}</w:p>`;
 }
 
 function table(block: Table): string {
-  const { widths, scale } = fitTable(block, LINE / 10 / TABLE_SIZE);
+  const { widths, scale } = fitTable(block, LINE / SIGN);
   const size = Math.round(TABLE_SIZE * scale);
-  const columns = widths.map(width => Math.round(width * 10 * TABLE_SIZE));
+  const columns = widths.map(width => Math.round(width * SIGN));
   const rows = block.rows.map((cells, number) => {
     const set = cells.map((words, at) => {
       const align = block.align[at];
