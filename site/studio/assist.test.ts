@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { ask } from "../controls/ask";
 import { aiFillAll, applySuggestion, type TalkField } from "./assist";
 import { editorWith } from "./test-editor";
-import { isWrittenOn, replaceWords, setConfigField, takeBack } from "./work-editor";
+import { isWrittenOn, replaceWords, setAppField, setConfigField, takeBack } from "./work-editor";
 
 vi.mock("../controls/ask");
 
@@ -33,12 +33,16 @@ test("an author is asked before their words give way to a model's, and told whic
   vi.mocked(ask).mockResolvedValueOnce(true);
   await aiFillAll(editor);
   expect(editor.state.assist.notice).toContain("原有的作品名称、开场白已被替换");
-  // What a model has written may give way to the next try.
+});
+
+test("nobody is asked for a work in which nothing stands but the name that it was given", async () => {
+  const payload = { opening: "窗外有岛。" };
+  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { field: "all", payload } }));
+  vi.mocked(ask).mockClear();
+  const editor = editorWith();
+  setAppField(editor, "name", "未命名作品");
   await aiFillAll(editor);
-  expect(ask).toHaveBeenCalledTimes(2);
-  setConfigField(editor, "world_book", [{ name: "灯塔" }]);
-  await aiFillAll(editor);
-  expect(ask).toHaveBeenCalledTimes(3);
+  expect([editor.state.config.opening_statement, vi.mocked(ask).mock.calls]).toEqual(["窗外有岛。", []]);
 });
 
 test("one is asked before later words go back with a model's", () => {
@@ -52,14 +56,25 @@ test("one is asked before later words go back with a model's", () => {
   expect([editor.state.config.opening_statement, isWrittenOn(editor)]).toEqual(["旧", false]);
 });
 
-test("an entry that its author wrote beside a model's stays when those go back", () => {
-  const [own, given, later] = [{ name: "盐街" }, { name: "邮局" }, { name: "灯塔" }] as const;
-  const editor = editorWith({ world_book: [own] });
-  replaceWords(editor, { app: {}, config: { world_book: [given] } }, "");
-  setConfigField(editor, "world_book", [given, later]);
-  expect(isWrittenOn(editor)).toBe(false);
-  void takeBack(editor);
-  expect(editor.state.config.world_book).toEqual([own, later]);
+test("an entry that its author wrote or corrected beside a model's stays as it is when those go back", () => {
+  const [own, corrected, given, later] = [
+    { name: "盐街" },
+    { name: "旧盐街" },
+    { name: "邮局" },
+    { name: "灯塔" },
+  ] as const;
+  const cases = [
+    { put: [given], since: [given, later], left: [own, later] },
+    { put: [own, given], since: [corrected, given], left: [corrected] },
+  ];
+  for (const { put, since, left } of cases) {
+    const editor = editorWith({ world_book: [own] });
+    replaceWords(editor, { app: {}, config: { world_book: put } }, "");
+    setConfigField(editor, "world_book", since);
+    expect(isWrittenOn(editor)).toBe(false);
+    void takeBack(editor);
+    expect(editor.state.config.world_book).toEqual(left);
+  }
 });
 
 test("a proposal without the field changes nothing, and says so", () => {

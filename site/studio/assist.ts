@@ -1,4 +1,3 @@
-import { isSameTree } from "../../contract/clone-tree";
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
@@ -6,7 +5,7 @@ import { ask } from "../controls/ask";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import type { Words } from "./kept-drafts";
 import { UNSORTED, usualLoreStyle } from "./lore";
-import { appFieldLabels } from "./studio-choices";
+import { appFieldLabels, GIVEN_NAME } from "./studio-choices";
 import { changeAssist, type EditorState, replaceWords, type WorkEditor } from "./work-editor";
 
 /** A field that a model can talk about by itself; the form has a conversation of its own. */
@@ -41,10 +40,9 @@ function modelFields({ ownModel, state }: WorkEditor): Pick<FillRequest, "model"
 
 /** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
-  // Each new work has a name already.
-  const written = labelsOf({ ...storyContext(editor.state, 1, 1), name: "" });
-  const isModels = isSameTree(wholeStory(editor), editor.state.assist.left);
-  if (written && !isModels && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
+  const isNamed = !GIVEN_NAME.test(editor.state.app.name);
+  const written = labelsOf(editor, field => field !== "name" || isNamed);
+  if (written && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
   const { app, config: settings, wishes } = editor.state;
   const request: FillRequest = {
     field: "all",
@@ -61,22 +59,18 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
     ...(Array.isArray(world) && world.length > 0 && { world_book: world.map(entryOf) }),
   };
   const given: Record<string, unknown> = { ...answer.payload, world: Array.isArray(world) && world };
-  const names = labelsOf(storyContext(editor.state, 1, 1), field => hasWords(given[field]));
+  const names = labelsOf(editor, field => hasWords(given[field]));
   replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
   const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
-  changeAssist(editor, {
-    notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`),
-    left: wholeStory(editor),
-  });
+  changeAssist(editor, { notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`) });
 }
 
-const wholeStory = ({ state }: WorkEditor) => storyContext(state, Infinity, Infinity);
-
-/** What the author calls the fields in which something stands. */
-const labelsOf = (fields: Record<string, unknown>, isMeant = (_field: string) => true): string =>
-  Object.entries(appFieldLabels)
-    .flatMap(([field, label]) => (hasWords(fields[field]) && isMeant(field) ? label : []))
-    .join("、");
+/** Names those of some fields in which something stands. */
+function labelsOf({ state }: WorkEditor, isMeant: (field: string) => boolean): string {
+  const story: Record<string, unknown> = storyContext(state, 1, 1);
+  const written = Object.entries(appFieldLabels).filter(([field]) => hasWords(story[field]) && isMeant(field));
+  return written.map(([, label]) => label).join("、");
+}
 
 const hasWords = (field: unknown): boolean => (Array.isArray(field) ? field.length > 0 : !!field);
 

@@ -11,12 +11,10 @@ import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet, SmallNumber } from "./fields";
 import { ImageLibraryButton } from "./image-library";
 import { AddressInput } from "./medium-field";
-import { workAudiences, workLanguages } from "./studio-choices";
+import { GIVEN_NAME, workAudiences, workLanguages } from "./studio-choices";
 import { setAppField, setConfigField, tellFailure } from "./work-editor";
 import { takeFile } from "./work-media";
 import { WorkPicture } from "./work-picture";
-
-const GIVEN_NAME = /^未命名(?:作品|角色卡|世界)$/;
 
 /** Who the work is, and the texts that frame every turn. */
 export function BasicTab() {

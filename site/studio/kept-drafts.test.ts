@@ -57,10 +57,10 @@ test.each([false, true])("words that come back are kept once, also in a browser 
   expect([...browser.drafts.keys()]).toEqual([isFull ? "0" : editor.draftKey]);
 });
 
-test("entries that come back stand beside those that were saved since", async () => {
-  const [tide, lamp, reef] = ["潮", "灯", "礁"].map(name => ({ name }));
-  leave([[{ world_book: [tide, lamp] }, { world_book: [tide] }]]);
-  const editor = editorWith({ world_book: [tide, reef] });
+test("entries that come back stand beside those that were saved since, a corrected one in place of the old", async () => {
+  const [tide, lamp, reef, oldLamp] = ["潮", "灯", "礁", "旧灯"].map(name => ({ name }));
+  leave([[{ world_book: [tide, lamp] }, { world_book: [tide, oldLamp] }]]);
+  const editor = editorWith({ world_book: [tide, oldLamp, reef] });
   await restoreDraft(editor, await offered(editor));
   expect(editor.state.config.world_book).toEqual([tide, reef, lamp]);
 });

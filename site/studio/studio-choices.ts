@@ -23,6 +23,9 @@ export const appFieldLabels = {
   post_text: "后置词",
 } as const;
 
+/** What a work is called that its author hasn't named yet. */
+export const GIVEN_NAME = /^未命名(?:作品|角色卡|世界)$/;
+
 export const workLanguages = ["简体中文", "繁體中文", "English", "日本語", "한국어"];
 
 export const workAudiences = ["通用", "男性向", "女性向"];

@@ -108,8 +108,6 @@ interface Assist {
   model: string;
   /** The field that is being talked about. */
   field: keyof typeof appFieldLabels | null;
-  /** The story as a model has left it that wrote all of it. As long as it is the same, its author has written nothing since. */
-  left?: object;
   /** A request is under way. There is one at a time. */
   isBusy: boolean;
   notice: string;
@@ -214,9 +212,9 @@ export async function takeBack(editor: WorkEditor): Promise<void> {
   await offerLeft(editor);
 }
 
-/** Entries that the author has written beside a model's stay when those go. */
+/** What the author has since written in a list, such as an entry beside a model's, stays when that goes back. */
 const withRowsSince = <Fields extends object>(words: Fields, put: Fields, now: Fields): Fields =>
-  mapLists(words, [put, now], (rows, [given, since]) => [...rows, ...newIn(since, given, rows)]);
+  mapLists(words, [put, now], (rows, [given, since]) => mergeRows(given, rows, since));
 
 /** What a work has in the fields of some words. */
 const sameFields = ({ app, config }: DraftView, words: Words): Words => ({
@@ -335,7 +333,7 @@ const broughtBack = ({ words, base }: KeptDraft, { app, config }: DraftView): Wo
 /** A list that has changed since keeps its rows, such as entries of the world book, and those written then come after them. */
 const withNewerRows = <Fields extends object>(written: Fields, base: Fields | undefined, now: Fields): Fields =>
   mapLists(written, [base ?? {}, now], (rows, [before, newer]) =>
-    isSameTree(before, newer) ? rows : [...newer, ...newIn(rows, before, newer)],
+    isSameTree(before, newer) ? rows : mergeRows(before, newer, rows),
   );
 
 /** Changes the lists in some fields, each beside the same one of two others. One that isn't there is empty. */
@@ -354,6 +352,12 @@ function mapLists<Fields extends object>(
   ]);
   return Object.fromEntries(merged) as Fields;
 }
+
+/** One list with what has become of the other: what is gone there goes, and what is new there comes last. */
+const mergeRows = (before: unknown[], list: unknown[], other: unknown[]): unknown[] => [
+  ...newIn(list, newIn(before, other)),
+  ...newIn(other, before, list),
+];
 
 function newIn(rows: unknown[], ...known: unknown[][]): unknown[] {
   const texts = new Set(known.flat().map(row => JSON.stringify(row)));
