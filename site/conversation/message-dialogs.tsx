@@ -2,6 +2,7 @@ import { exactTime } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
 import { useLoaded } from "../controls/use-loaded";
+import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { placeFields } from "./play-place";
 import type { Play } from "./play-state";
@@ -26,7 +27,13 @@ export function CostDialog({ play, message, onClose }: CostParts) {
     () => siteApi.get<Cost>("/messages/cost", { id: message, ...placeFields(play.place) }),
     message,
   );
+  const { application } = useHost();
   const points = (value = 0) => `${value} 积分`;
+  const costs = (cost: Cost) => [
+    ["输入消耗", points(cost.input_cost)],
+    ["输出消耗", points(cost.output_cost)],
+    ["合计", points(cost.points_cost)],
+  ];
   return (
     <Dialog title="消耗详情" className="l-small" onClose={onClose}>
       <div className="dlg-body">
@@ -36,9 +43,7 @@ export function CostDialog({ play, message, onClose }: CostParts) {
               <tbody>
                 {[
                   ["模型", cost.model || "-"],
-                  ["输入消耗", points(cost.input_cost)],
-                  ["输出消耗", points(cost.output_cost)],
-                  ["合计", points(cost.points_cost)],
+                  ...(application ? [["费用", "在线模型由你的服务商结算"]] : costs(cost)),
                   ["时间", exactTime(new Date(cost.created_at * 1000))],
                 ].map(([name, value]) => (
                   <tr key={name}>

@@ -136,6 +136,7 @@ export function TakeBack() {
 /** Whom the author asks. */
 export function AiModelSelect() {
   const editor = useEditor();
+  const { application } = useHost();
   const models = useWork(state => state.models);
   const model = useWork(({ assist }) => assist.model);
   const own = useByokSelection();
@@ -157,7 +158,7 @@ export function AiModelSelect() {
       ) : (
         <select
           aria-label="AI 模型"
-          title="AI 辅助使用的官方文本模型"
+          title={`AI 辅助使用的${application ? "" : "官方"}文本模型`}
           value={model}
           onChange={event => choose(event.target.value)}
         >

@@ -210,6 +210,7 @@ interface LibraryParts {
 /** The voices that the author has had made. */
 function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
   const editor = useEditor();
+  const { application } = useHost();
 
   function use(id: string): void {
     onUse(id);
@@ -217,7 +218,7 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
   }
 
   const removing = useAction(async (voice_id: string) => {
-    if (!(await ask("从素材库移除该音色？（已收的音色费不退）", "移除"))) return;
+    if (!(await ask(`从素材库移除该音色？${application ? "" : "（已收的音色费不退）"}`, "移除"))) return;
     await siteApi.post("/my/voices/delete", { voice_id });
     await voices.reload();
   });

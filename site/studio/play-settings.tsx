@@ -227,6 +227,7 @@ function Command({ at, command = "", content = "" }: QuickCommand & { at: number
 /** How a conversation begins, and what players are offered to say. */
 export function Openings() {
   const editor = useEditor();
+  const { application } = useHost();
   const type = useWork(({ config }) => config.preset_type);
   return (
     <>
@@ -249,7 +250,7 @@ export function Openings() {
       <ConfigText
         member="ai_opening_statements"
         name="AI 开场白"
-        note="（新对话时角色自动发送的第一条消息，参与记忆，不消耗积分）"
+        note={`（新对话时角色自动发送的第一条消息，参与记忆${application ? "" : "，不消耗积分"}）`}
         kind="book"
         height={4}
         placeholder="示例：你好呀，我是元气学姐～今天想聊点什么？"
@@ -273,7 +274,9 @@ export function Openings() {
       >
         <div>
           <ConfigTick member="suggest_after_answer">每次 AI 回复后自动显示「猜你想问」建议</ConfigTick>
-          <ConfigTick member="ai_summary_enabled">聊天增强（AI 记忆总结，长对话更省积分）</ConfigTick>
+          <ConfigTick member="ai_summary_enabled">
+            聊天增强（AI 记忆总结，长对话更省{application ? "用量" : "积分"}）
+          </ConfigTick>
         </div>
       </ConfigList>
     </>

@@ -5,6 +5,7 @@ import { ask } from "../controls/ask";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
 import { useFinding } from "../controls/use-finding";
+import { useHost } from "../requests/host";
 import { AiAssistCard } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { AssistButton, Field } from "./fields";
@@ -24,6 +25,7 @@ const TOO_MANY = "世界书最多可以保存 2,000 条。";
 /** What the world knows of itself: entries that the model is told when their words occur. */
 export function WorldTab() {
   const editor = useEditor();
+  const { application } = useHost();
   const book = useWork(({ config }) => config.world_book);
   const folders = useWork(({ config }) => loreGroups(config).join("\n"));
   const [chosen, setChosen] = useState("");
@@ -120,7 +122,8 @@ export function WorldTab() {
             2. 请将不用随时触发的设定（角色、剧情分支、地点等）放入世界书，需要随时触发的内容放入提示词/前置词/后置词；
           </span>
           <span>
-            3. 不要设置极易触发的关键词（如「你」「我」「的」等），否则会被视为恶意刷费行为，作品将被下架处理。
+            3. 不要设置极易触发的关键词（如「你」「我」「的」等），否则
+            {application ? "几乎每轮都会触发，徒增模型用量。" : "会被视为恶意刷费行为，作品将被下架处理。"}
           </span>
         </p>
         <Field name="世界书默认样式" note="（新增条目的默认配置）">
