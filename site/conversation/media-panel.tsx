@@ -11,7 +11,7 @@ import { byOwnModel, useByokSelection } from "../controls/byok";
 import { Dialog } from "../controls/dialog";
 import { downloadMedium } from "../controls/download";
 import { FileButton } from "../controls/file-button";
-import { useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -19,8 +19,16 @@ import { readDataUrl } from "../requests/uploads";
 import { mergePeople, SceneCast } from "./scene-cast";
 import "./media-panel.css";
 
+/** What is to be painted. */
+export interface Picture {
+  prompt: string;
+  people: ScenePerson[];
+}
+
 export interface MediaPanelProps {
   kind: ReplyMedia["kind"];
+  /** Waits while the panel is closed. */
+  picture: Store<Picture>;
   row: MessageRow;
   /** What the requests of this page carry: the conversation, and the preview in a draft. */
   scope: Record<string, string>;
@@ -57,7 +65,7 @@ type Answer = { items: ReplyMedia[] };
 type Run = Action<[working: string, work: () => Promise<string>]>["run"];
 
 /** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
-export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
+export function MediaPanel({ kind, picture, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
   const { title, name, types, accept } = kinds[kind];
   const path = `/messages/${encodeURIComponent(row.id)}`;
   const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id, {
@@ -149,6 +157,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
               run={run}
               path={path}
               scope={scope}
+              picture={picture}
               importButton={importButton}
               hasOwnModel={!!own}
               onMake={make}
@@ -267,10 +276,9 @@ interface FormProps {
   onMake(operation: "illustrate" | "narrate", working: string, fields: object): Promise<void>;
 }
 
-interface PictureFormProps extends FormProps {
+interface PictureFormProps extends FormProps, Pick<MediaPanelProps, "picture" | "scope"> {
   run: Run;
   path: string;
-  scope: Record<string, string>;
 }
 
 /** What making it costs, where models are paid with points. */
@@ -279,16 +287,10 @@ const Cost = ({ points, hasOwnModel, also = "" }: { points?: number; hasOwnModel
     <p className="l-muted">{(hasOwnModel ? "使用自定义接口，不扣积分" : `消耗 ${Math.ceil(points)} 积分`) + also}</p>
   );
 
-function PictureForm({ answer, isResting, importButton, hasOwnModel, onMake, run, path, scope }: PictureFormProps) {
+function PictureForm(props: PictureFormProps) {
+  const { answer, isResting, importButton, hasOwnModel, onMake, run, path, scope, picture } = props;
+  const { prompt, people } = usePart(picture, state => state);
   const [style, setStyle] = useState(styles[0]);
-  /** Waits while the panel is closed. */
-  const written = useKept(`picture ${path} ${Object.values(scope)}`, () => ({
-    prompt: "",
-    people: [] as ScenePerson[],
-  }));
-  const [prompt, setPrompt] = useState(written.prompt);
-  const [people, setPeople] = useState(written.people);
-  useEffect(() => void Object.assign(written, { prompt, people }), [written, prompt, people]);
   /** The people whom the book's scenes share, once the panel has changed them. */
   const [saved, setSaved] = useState<ScenePerson[]>();
 
@@ -300,7 +302,7 @@ function PictureForm({ answer, isResting, importButton, hasOwnModel, onMake, run
         ...byOwnModel(ownWriter),
         action: "extract",
       });
-      setPeople(people => mergePeople(characters, people));
+      change(picture, { people: mergePeople(characters, picture.state.people) });
       return characters.length > 0 ? "已提取，可修改人物形象。" : "这段剧情中没有识别到具体人物。";
     });
   const save = () =>
@@ -333,14 +335,14 @@ function PictureForm({ answer, isResting, importButton, hasOwnModel, onMake, run
           placeholder="可填写镜头、光线和氛围，生成时会结合这条剧情。"
           value={prompt}
           disabled={isResting}
-          onChange={event => setPrompt(event.target.value)}
+          onChange={event => change(picture, { prompt: event.target.value })}
         />
       </label>
       <SceneCast
         people={people}
         saved={saved ?? answer?.characters ?? []}
         disabled={isResting}
-        onChange={setPeople}
+        onChange={people => change(picture, { people })}
         onExtract={() => void extract()}
         onSave={() => void save()}
       />

@@ -2,11 +2,13 @@ import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow } from "../../contract/play";
-import { MediaPanel, type MediaPanelProps } from "./media-panel";
+import type { Store } from "../controls/store";
+import { MediaPanel, type MediaPanelProps, type Picture } from "./media-panel";
 
 /** The two tools under a reply that open its pictures and its sounds. */
-export function Controls(props: Omit<MediaPanelProps, "kind" | "onClose">) {
+export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "onClose">) {
   const [kind, setKind] = useState<ReplyMedia["kind"] | null>(null);
+  const [picture] = useState<Store<Picture>>(() => ({ state: { prompt: "", people: [] }, listeners: new Set() }));
   return (
     <>
       <button type="button" className="wr-btn text" title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
@@ -15,7 +17,8 @@ export function Controls(props: Omit<MediaPanelProps, "kind" | "onClose">) {
       <button type="button" className="wr-btn text" title="为这条剧情生成或导入语音" onClick={() => setKind("audio")}>
         音频
       </button>
-      {kind && createPortal(<MediaPanel {...props} kind={kind} onClose={() => setKind(null)} />, document.body)}
+      {kind &&
+        createPortal(<MediaPanel {...props} {...{ kind, picture }} onClose={() => setKind(null)} />, document.body)}
     </>
   );
 }

@@ -48,14 +48,16 @@ test("only one picture lies behind a conversation", () => {
   ]);
 });
 
-test("what was typed about someone stays when people are found, and twelve are enough", () => {
+test("who was typed stays when people are found, and twelve are enough", () => {
   const found = Array.from("甲乙丙丁戊己庚辛壬癸子丑", name => ({ name, appearance: "" }));
-  const merged = mergePeople(found, [
+  const typed = [
     { name: "乙", appearance: "旧草帽" },
-    { name: "寅", appearance: "" },
-  ]);
+    { name: "", appearance: "撑伞" },
+    { name: "", appearance: "提灯" },
+  ];
+  const merged = mergePeople(found, typed);
   expect(merged).toHaveLength(12);
-  expect(merged[1]).toEqual({ name: "乙", appearance: "旧草帽" });
+  expect([merged[1], ...merged.slice(-2)]).toEqual(typed);
 });
 
 test("files get names that every system keeps", () => {

@@ -19,6 +19,8 @@ import type { DeskChapters } from "./desk-state";
 export interface Wishes {
   /** Beyond a chapter's goal. */
   directorInstruction: string;
+  /** The one with which a model was asked last. */
+  asked: string;
   /** By type, such as "text". Without one, the page's own is taken. */
   chosenModels: Record<string, string>;
 }
@@ -26,7 +28,12 @@ export interface Wishes {
 export type Assistant = ReturnType<typeof useAssistant>;
 
 /** Models that work for the desk, one task at a time, until its result has been taken or set aside. */
-export function useAssistant(page: DeskProps, { row, current, brief }: DeskChapters, wishes: Wishes) {
+export function useAssistant(
+  page: DeskProps,
+  { row, current, brief }: DeskChapters,
+  wishes: Wishes,
+  onWish: (wishes: Wishes) => void,
+) {
   const { work, jobs = [], capabilities, busy, locked, onGenerate } = page;
   const { directorInstruction, chosenModels } = wishes;
   const [setAsideJobs, setSetAsideJobs] = useState<string[]>([]);
@@ -37,6 +44,7 @@ export function useAssistant(page: DeskProps, { row, current, brief }: DeskChapt
   function requestGeneration(action: GenerationAction, index: number, prompt: string): void {
     if (generationLocked || !generationActions.includes(action)) return;
     onGenerate(action, index, prompt, chosenModels[jobMediaType(action) ?? ""] || undefined);
+    onWish({ ...wishes, asked: prompt });
   }
 
   /** Nothing when there is too little to go by. */

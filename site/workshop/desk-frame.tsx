@@ -34,8 +34,11 @@ function ProductionDesk(props: DeskProps) {
   return <DeskOfWork key={props.work.id} page={props} {...{ zoom, setZoom }} />;
 }
 
-const noWishes: Wishes = { directorInstruction: "", chosenModels: {} };
-const wordsIn = (wishes: Wishes) => (wishes.directorInstruction ? wishes : undefined);
+const noWishes: Wishes = { directorInstruction: "", asked: "", chosenModels: {} };
+
+/** What a model has been asked with doesn't come back another day: it would be heeded there unseen. */
+const wordsIn = (wishes: Wishes): Wishes | undefined =>
+  ["", wishes.asked].includes(wishes.directorInstruction) ? undefined : wishes;
 
 /** The page behind the desk rests. */
 function useWholeWindow(): void {
@@ -63,7 +66,8 @@ function DeskOfWork({ page, zoom, setZoom }: WorkParts) {
   const { view, switchView, chapters, setProductionField } = desk;
   const written = useWords(`director ${work.id}`, noWishes, wordsIn);
   const wishes = usePart(written, state => state);
-  const assistant = useAssistant(page, chapters, wishes);
+  const setWishes = (wishes: Wishes) => change(written, wishes);
+  const assistant = useAssistant(page, chapters, wishes, setWishes);
   const { candidate } = assistant;
   const { dir } = useLanguage();
   const [panel, setPanel] = useState<DeskPanel>("edit");
@@ -174,9 +178,7 @@ function DeskOfWork({ page, zoom, setZoom }: WorkParts) {
               onChange={notes => desk.setContentField("character_notes", notes)}
             />
           )}
-          {panel === "director" && (
-            <DirectorPanel {...{ page, assistant, wishes }} onWish={wish => change(written, wish)} />
-          )}
+          {panel === "director" && <DirectorPanel {...{ page, assistant, wishes }} onWish={setWishes} />}
           {panel === "jobs" && <DeskJobs page={page} />}
           {panel === "project" && page.children}
         </div>

@@ -9,9 +9,8 @@ import { smallNovel } from "../works/test-work";
 import { DeskRoute } from "./desk-frame";
 import type { DeskProps } from "./desk-props";
 
-vi.mock("../requests/browser-store", async () =>
-  (await import("../requests/test-browser-store")).storeIn(() => new Map()),
-);
+const marks = vi.hoisted(() => new Map<string, unknown>());
+vi.mock("../requests/browser-store", async () => (await import("../requests/test-browser-store")).storeIn(() => marks));
 
 const novel = (id: string, titles: string): CreativeWork =>
   smallNovel({
@@ -162,7 +161,10 @@ test("models are asked with the wish or the chapter's goal, and for nothing more
   await press("执行这一步 · 先报价");
   await press("生成章节大纲");
   await after(() => write(one<HTMLTextAreaElement>(".lpb-panel textarea"), "慢一点"));
+  expect([...marks.values()]).toEqual([expect.objectContaining({ directorInstruction: "慢一点" })]);
   await press("AI 起草当前章节");
+  // Another day it would be heeded unseen.
+  expect([marks.size, one<HTMLTextAreaElement>(".lpb-panel textarea").value]).toEqual([0, "慢一点"]);
   expect(calls.onGenerate.mock.calls).toEqual([
     ["draft", 0, "写他数灯", undefined],
     ["draft", 0, "对白短。", undefined],
