@@ -263,6 +263,26 @@ inEachHome({ books, saves }, home => {
     await says("雾又起了。");
   });
 
+  test("a dialog closes by a click beside it, not between its parts, and what was to be painted waits", async () => {
+    const description = page.getByLabel("补充画面描述");
+    const openPictures = () => page.getByTitle("为这条剧情生成或导入图片").last().click();
+    await openPictures();
+    await description.fill("雾里的灯");
+    const { x, y } = (await page.locator("dialog[open]").boundingBox()) as { x: number; y: number };
+    await page.mouse.click(x + 3, y + 3);
+    // Nor does a selection that ends beside it close it.
+    await page.mouse.move(x + 3, y + 3);
+    await page.mouse.down();
+    await page.mouse.move(x - 9, y + 3);
+    await page.mouse.up();
+    expect(await description.isVisible()).toBe(true);
+    await page.mouse.click(x - 9, y + 3);
+    await description.waitFor({ state: "detached" });
+    await openPictures();
+    expect(await description.inputValue()).toBe("雾里的灯");
+    await page.keyboard.press("Escape");
+  });
+
   test("a style that its reader hasn't saved doesn't go with the page", async () => {
     const openStyle = async () => {
       await press("⚙ 设置");

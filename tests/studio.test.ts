@@ -315,6 +315,23 @@ inEachHome({ books: [book] }, home => {
     expect(await page.inputValue("#pre_text")).toMatch(/^每天日落前/);
   });
 
+  test("a work that a model has written anew comes back whole, also after a save", async () => {
+    const world = [{ name: "灯塔", keywords: ["灯"], content: "灯亮着，没有人。" }];
+    home.models.reply(JSON.stringify({ summary: "岛在消失。", world }));
+    await page.fill("#summary", "还没保存的一句");
+    await page.getByRole("textbox", { name: "AI 辅助创作" }).fill("海图会吃岛。");
+    await button("✨ AI 自动填充全部").click();
+    await page.getByText(/^AI 会改写已有的.*简介/).waitFor();
+    await button("改写").click();
+    await expect.poll(() => page.inputValue("#summary")).toBe("岛在消失。");
+    await save();
+    await button("撤销").click();
+    await expect.poll(() => page.inputValue("#summary")).toBe("还没保存的一句");
+    await button("世界书设置").click();
+    await page.getByText("世界书（4 条）").waitFor();
+    expect(await page.locator(".st-headword input").first().inputValue()).toBe(entries[0]?.[0]);
+  });
+
   test("a failed trial isn't called done", async () => {
     home.models.reply({ status: 500 });
     await page.getByLabel("测试消息").fill("数一数窗户");

@@ -23,16 +23,22 @@ test("a proposal is written into its field alone", () => {
   });
 });
 
-test("an author is asked before their words give way to a model's, and told which have", async () => {
+test("an author is asked before their words give way to a model's, told which have, and has them back as they were", async () => {
   const payload = { name: "海图", summary: "岛在消失。", pre_text: "", opening: "窗外有岛。" };
-  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { field: "all", payload } }));
   const editor = editorWith({ pre_text: "旧", opening_statement: "旧" });
+  vi.stubGlobal("fetch", async () => {
+    setConfigField(editor, "opening_statement", "旧，还在写");
+    return Response.json({ code: 0, data: { field: "all", payload } });
+  });
   vi.mocked(ask).mockResolvedValueOnce(false);
   await aiFillAll(editor);
   expect(editor.state.config.opening_statement).toBe("旧");
   vi.mocked(ask).mockResolvedValueOnce(true);
   await aiFillAll(editor);
   expect(editor.state.assist.notice).toContain("原有的作品名称、开场白已被替换");
+  expect(editor.state.config.opening_statement).toBe("窗外有岛。");
+  await takeBack(editor);
+  expect([editor.state.app.name, editor.state.config.opening_statement]).toEqual(["雾港", "旧，还在写"]);
 });
 
 test("nobody is asked for a work in which nothing stands but the name that it was given", async () => {
@@ -57,15 +63,13 @@ test("one is asked before later words go back with a model's", () => {
 });
 
 test("an entry that its author wrote or corrected beside a model's stays as it is when those go back", () => {
-  const [own, corrected, given, later] = [
-    { name: "盐街" },
-    { name: "旧盐街" },
-    { name: "邮局" },
-    { name: "灯塔" },
-  ] as const;
+  const [own, corrected, later] = [{ name: "盐街" }, { name: "旧盐街" }, { name: "灯塔" }] as const;
+  const given = { name: "邮局", content: "…" };
+  // With a save its members come into an order of their own.
+  const saved = { content: "…", name: "邮局" };
   const cases = [
     { put: [given], since: [given, later], left: [own, later] },
-    { put: [own, given], since: [corrected, given], left: [corrected] },
+    { put: [own, given], since: [corrected, saved], left: [corrected] },
   ];
   for (const { put, since, left } of cases) {
     const editor = editorWith({ world_book: [own] });

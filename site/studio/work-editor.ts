@@ -1,4 +1,5 @@
 import { isSameTree } from "../../contract/clone-tree";
+import { isRecord } from "../../contract/loose-values";
 import type { ApiConfiguration, SiteModel } from "../../contract/online";
 import type { ModelOffer } from "../../contract/play";
 import { type CgImage, type FormField, readSiteConfig } from "../../contract/site-config";
@@ -360,9 +361,18 @@ const mergeRows = (before: unknown[], list: unknown[], other: unknown[]): unknow
 ];
 
 function newIn(rows: unknown[], ...known: unknown[][]): unknown[] {
-  const texts = new Set(known.flat().map(row => JSON.stringify(row)));
-  return rows.filter(row => !texts.has(JSON.stringify(row)));
+  const texts = new Set(known.flat().map(textOfRow));
+  return rows.filter(row => !texts.has(textOfRow(row)));
 }
+
+/** A row that has been saved has its members in another order. */
+const textOfRow = (row: unknown): string =>
+  isRecord(row)
+    ? Object.entries(row)
+        .map(member => JSON.stringify(member))
+        .sort()
+        .join()
+    : JSON.stringify(row);
 
 /** Whether the model would be told too little of the world for others to play it. */
 export const lacksPrompt = ({ app, config }: DraftView): boolean =>
