@@ -220,6 +220,25 @@ test("the line that is being read stays, whatever changes around it", async () =
   expect(await line()).toBe(reading);
 });
 
+test("the wheel moves the story also over its foot, but not while it moves a long draft there", async () => {
+  await read("长卷");
+  await page.getByText("自由行动与手写续章").click();
+  const record = page.locator(".ordinary-record");
+  const tops = () => Promise.all([record, draft()].map(area => area.evaluate(one => one.scrollTop)));
+  const turnWheelOver = async (text: string) => {
+    await draft().fill(text);
+    await draft().evaluate(box => (box.scrollTop = 0));
+    await record.evaluate(area => (area.scrollTop = 900));
+    await draft().hover();
+    await page.mouse.wheel(0, 120);
+  };
+  await turnWheelOver("潮");
+  await expect.poll(tops).toEqual([1020, 0]);
+  await turnWheelOver("潮\n".repeat(60));
+  await expect.poll(tops).toEqual([900, 120]);
+  await draft().fill("");
+});
+
 test("in a narrow window the sessions lie over the story until one turns back to it", async () => {
   await read("近岸");
   await driven.resize(780);

@@ -1,3 +1,5 @@
+import { onceAFrame } from "../../kit/once-a-frame";
+
 /** Draws, and leaves the text that is being read where it stands. */
 export function keepInView(area: Element | null, draw: () => void): void {
   const topOf = (element: Element) => element.getBoundingClientRect().top;
@@ -43,12 +45,20 @@ export function keepWhileResized(area: HTMLElement): void {
 export function moveFromFoot(section: HTMLElement): void {
   const canMove = (one: Element) =>
     one.scrollHeight > one.clientHeight && getComputedStyle(one).overflowY !== "visible";
+  let rest = 0;
+  // As the browser itself, it takes a moment for each notch.
+  const glide = onceAFrame(() => {
+    const step = Math.trunc(rest / 3) || rest;
+    section.querySelector(".ordinary-record")?.scrollBy(0, step);
+    rest -= step;
+    if (rest) glide();
+  });
   const move = (event: WheelEvent) => {
-    const foot = (event.target as Element).closest(".ordinary-compose");
-    if (!foot || event.ctrlKey) return;
-    for (let one = event.target as Element | null; one && one !== foot.parentElement; one = one.parentElement)
-      if (canMove(one)) return;
-    section.querySelector(".ordinary-record")?.scrollBy(0, event.deltaY);
+    const path = event.composedPath() as Element[];
+    const ofFoot = path.slice(0, path.indexOf(section.querySelector(".ordinary-compose") as Element) + 1);
+    if (event.ctrlKey || ofFoot.length === 0 || ofFoot.some(canMove)) return;
+    rest += event.deltaY;
+    glide();
   };
   section.addEventListener("wheel", move, { passive: true });
 }
