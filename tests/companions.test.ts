@@ -100,6 +100,13 @@ test("whoever was met can be taken along and written to the same evening, and re
   await page.getByLabel("你从中认识到的特点").fill("浪再急也先看信。");
   await press("确认记住");
   await page.locator(".bd-memories").getByText("浪再急也先看信。").waitFor();
+
+  // They went on together before the invitation, in a scene that doesn't name him.
+  await press("选入之后的经历");
+  await page.getByText("去水文站确认低潮").waitFor({ state: "attached" });
+  await page.getByLabel("双方实际知道的共同经历").fill("一起等过低潮。");
+  await press("加入共同记忆");
+  await page.locator(".bd-memories").getByText("一起等过低潮。").waitFor();
 });
 
 test("a reply that is broken off stays with its person, and the letter can be sent again", async () => {

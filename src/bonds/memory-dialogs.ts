@@ -1,4 +1,4 @@
-import type { Bond, BondMemory, Turn } from "../../contract/library";
+import type { Bond, BondMemory } from "../../contract/library";
 import { asDanger, keepEntries } from "../../kit/dialogs";
 import { option, selectField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
@@ -7,7 +7,6 @@ import { passageOf, plainProse, showTexts } from "../../kit/reply-text";
 import { avatar, dialog, field, when } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
-import { directMeetings } from "../../story/replica-relationships";
 import {
   addMemory,
   correctMemory,
@@ -147,15 +146,9 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   const save = sourceSave(ctx.db, bond);
   if (!save) throw new Error("来源存档已移除，无法再选择后续经历");
   const placeOf = (turnId: string) => save.turns.findIndex(({ id }) => id === turnId);
-  const [met, invited] = [placeOf(bond.origin.turnId), placeOf(bond.inviteTurn ?? bond.origin.turnId)];
-  if (invited < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
-  const meeting = directMeetings(save).find(({ character }) => character.id === bond.character.id);
-  // Whoever lived through it knows best: the name is enough to offer a turn.
-  const isShared = (turn: Turn) =>
-    meeting?.visits.has(turn) || (!turn.replicaHideAnswer && turn.text.includes(bond.character.name));
-  // The invitation has taken along some of what came before it.
-  const isNew = (turn: Turn, at: number) => at > invited || !bond.memories.some(({ turnId }) => turnId === turn.id);
-  const later = save.turns.filter((turn, at) => at > (met < 0 ? invited : met) && isNew(turn, at) && isShared(turn));
+  if (placeOf(bond.inviteTurn ?? bond.origin.turnId) < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
+  // Many scenes call somebody only 他 or 她. Whoever was there knows which ones the two shared.
+  const later = save.turns.slice(placeOf(bond.origin.turnId) + 1).filter(turn => !turn.replicaHideAnswer);
   if (later.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
   const box = dialog(
     "带入后续经历",
@@ -165,7 +158,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
         "turn",
         "来源回合",
         html`${later.map(({ id, title, action }) =>
-          option(id, [title, action].filter(Boolean).join(" · "), false, "no"),
+          option(id, [title, action].filter(Boolean).join(" · "), id === later.at(-1)?.id, "no"),
         )}`,
       )}
       <blockquote class="bd-excerpt" translate="no"></blockquote>
