@@ -53,7 +53,7 @@ Add-Type -AssemblyName System.Windows.Forms
 [void][Native.Windows]::SetProcessDPIAware()
 $box = switch ($env:ASK_KIND) {
   'folder' { New-Object Windows.Forms.FolderBrowserDialog }
-  'save' { New-Object Windows.Forms.SaveFileDialog }
+  'save' { New-Object Windows.Forms.SaveFileDialog -Property @{ DefaultExt = $env:ASK_EXTENSION } }
   default { New-Object Windows.Forms.OpenFileDialog -Property @{ Multiselect = $env:ASK_KIND -eq 'several' } }
 }
 if ($env:ASK_KIND -eq 'folder') { $box.Description = $env:ASK_TITLE; $box.SelectedPath = $env:ASK_FOLDER }
@@ -77,6 +77,8 @@ const windowsDesktop: System = {
       ASK_NAME: name,
       ASK_FILTER: `${typeName(question)}|${patterns(question).join(";") || "*.*"}`,
       ASK_FOLDER: folder,
+      // So it completes the name before it asks whether to replace a file, not afterwards.
+      ASK_EXTENSION: question.extensions?.[0] ?? "",
     };
     return pathsOf(await runPowerShell(WINDOWS_DIALOG, env, signal));
   },
