@@ -19,7 +19,8 @@ export interface DesktopBridge {
   /** Gives the chosen path, or null when cancelled. */
   saveText(file: { name: string; text: string; extensions: string[] }): Promise<string | null>;
   exportBackup(scope?: BackupScope): Promise<string | null>;
-  previewBackup(): Promise<BackupPreview | null>;
+  /** `isPoint` asks for one of the recovery points. */
+  previewBackup(isPoint?: boolean): Promise<BackupPreview | null>;
   restoreBackup(token: string): Promise<true>;
   checkUpdate(): Promise<ReleaseOffer | null>;
   revealUpdate(): Promise<void>;

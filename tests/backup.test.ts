@@ -38,3 +38,17 @@ test("the window opens without its daily snapshot, and says so; later ones and a
   driven = await drive({ profile });
   await until(() => readdirSync(recovery).some(name => name.startsWith("每日-")));
 });
+
+test("whoever has looked at the restore points finds them in the dialog for a backup, and others don't", async () => {
+  if (!driven) throw new Error("Nothing runs.");
+  const { page, questions } = driven;
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  await press("设置");
+  await page.getByRole("tab", { name: "备份与资料" }).click();
+  const folders = () => questions.map(question => "folder" in question && question.folder);
+  await press("从备份恢复");
+  await expect.poll(folders).toEqual([undefined]);
+  await press("查看恢复点");
+  await press("从备份恢复");
+  await expect.poll(folders).toEqual([undefined, false, join(profile, "recovery")]);
+});

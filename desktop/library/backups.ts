@@ -57,14 +57,11 @@ interface BackupParts {
 export function registerBackups({ ipc, ...parts }: BackupParts & { ipc: ChannelRegistry }): void {
   const backups = createBackups(parts);
   ipc.handle("backup:export", (_request, scope) => backups.export(readScope(scope)));
-  ipc.handle("backup:preview", () => backups.preview());
+  ipc.handle("backup:preview", (_request, isPoint) => backups.preview(isPoint === true));
   ipc.handle("backup:restore", (_request, token) => backups.restore(token));
 }
 
 const readScope = (scope: unknown): BackupScope => (isRecord(scope) ? scope : {});
-
-/** The reason of the snapshot that is taken before a backup is restored. */
-const REPLACED = "恢复前";
 
 export function createBackups({ library, desktop, places, recovery, catalogRevision }: BackupParts) {
   /** The backup that the user has looked into last. It is read again when it is wanted: it may be half a gigabyte. */
@@ -85,12 +82,10 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       return path;
     },
 
-    async preview(): Promise<BackupPreview | null> {
-      // Whoever has restored one may want back what it has replaced, and file dialogs hide the folder where that is.
-      const replaced = (await recoveryPoints(places.dataFolder)).find(({ path }) =>
-        basename(path).startsWith(REPLACED),
-      );
-      const path = await selectOpen(desktop, ["ltbackup"], replaced && dirname(replaced.path));
+    /** File dialogs hide the folder of the recovery points, so the one for a point begins there. */
+    async preview(isPoint = false): Promise<BackupPreview | null> {
+      const folder = isPoint ? join(places.dataFolder, "recovery") : undefined;
+      const path = await selectOpen(desktop, ["ltbackup"], folder);
       if (!path) return null;
       const { library: found, sha256 } = await readBackup(path);
       const { books, saves, bonds, drafts } = found;
@@ -112,7 +107,7 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       await library.replace(async () => {
         const contents = await readBackup(chosen.path);
         if (contents.sha256 !== chosen.sha256) throw new Error("备份文件在查看之后有了改动，请重新选择。");
-        await library.freeze(current => recovery(REPLACED, current));
+        await library.freeze(current => recovery("恢复前", current));
         return restored(contents, catalogRevision);
       });
       if (candidate === chosen) candidate = null;

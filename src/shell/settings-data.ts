@@ -58,6 +58,8 @@ const mebibytes = (bytes: number): string => `${(bytes / 1_048_576).toFixed(1)} 
 
 export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
   const { api, toast, modal } = ctx;
+  /** Whoever has looked at the restore points may want one of them back. */
+  let hasSeenPoints = false;
 
   const openFolder = async (which: string) => {
     const failure = await api.openFolder(which);
@@ -66,7 +68,10 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
 
   return {
     folder: () => openFolder("folder"),
-    recovery: () => openFolder("recovery"),
+    recovery() {
+      hasSeenPoints = true;
+      return openFolder("recovery");
+    },
     async cache() {
       await api.clearCache();
       redraw("[data-act=cache]");
@@ -97,7 +102,7 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
       }),
     restore: (_id, button) =>
       whileBusy(button, async () => {
-        const preview = await api.previewBackup();
+        const preview = await api.previewBackup(hasSeenPoints);
         if (preview) offerRestore(ctx, preview);
       }),
   };
