@@ -9,6 +9,8 @@ export function onSaveKey(place: EventTarget, save: () => void): () => void {
   return () => place.removeEventListener("keydown", listen);
 }
 
-/** On a keyboard without Latin letters the key is known by its place. */
-export const isSaveKey = ({ ctrlKey, metaKey, altKey, key, code }: KeyboardEvent): boolean =>
-  (ctrlKey || metaKey) && !altKey && (/^[a-z]$/i.test(key) ? key.toLowerCase() === "s" : code === "KeyS");
+export const isSaveKey = (event: KeyboardEvent): boolean => commandOf(event) === "s";
+
+/** The letter that is pressed with Ctrl or ⌘. On a keyboard without Latin letters the key is known by its place. */
+export const commandOf = ({ ctrlKey, metaKey, altKey, key, code }: KeyboardEvent): string | false =>
+  (ctrlKey || metaKey) && !altKey && (/^[a-z]$/i.test(key) ? key : code.replace("Key", "")).toLowerCase();

@@ -81,11 +81,13 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       expect(await text(page)).toBe("雾起。");
       await page.keyboard.press("Control+Shift+z");
 
+      // Each chapter has steps of its own, where the browser would put back into one what was deleted in another.
       await chapter(page, "灯塔");
-      // The browser would put back into the next chapter what was deleted here.
       await page.getByLabel("章节正文").fill("");
       await chapter(page, "码头");
       await page.getByLabel("章节正文").press("Control+z");
+      expect(await text(page)).toBe("雾起。");
+      await page.keyboard.press("Control+Shift+z");
       expect(await text(page)).toBe("雾从海上来，像一封没有署名的信。");
       await chapter(page, "灯塔");
       await page.getByLabel("章节标题").fill("灯下");
@@ -134,6 +136,34 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       await page.getByText("共 4 章 · 本章 1 幅插图").waitFor();
       await page.keyboard.press("Escape");
     }
+  });
+
+  test("what was written in the place of a chapter comes again after it was taken back", async () => {
+    const open = home.manuscripts.at(-1) as (typeof home.manuscripts)[number];
+    const page = await open(book.id, saves[1]?.id ?? "");
+    const { keyboard } = page;
+    const backAndForth = async () => {
+      await keyboard.press("Control+z");
+      const before = await text(page);
+      await keyboard.press("Control+Shift+z");
+      return [before, await text(page)];
+    };
+    await page.getByLabel("章节正文").press("Control+End");
+    await keyboard.type("船来了。");
+    await keyboard.press("Enter");
+    await backAndForth();
+    await keyboard.press("Control+a");
+    await keyboard.insertText("一。\n\n二。");
+    // After a text that ended with an empty line, the browser itself would leave nothing.
+    const written = ["雾起。船来了。\n", "一。\n\n二。"];
+    expect(await backAndForth()).toEqual(written);
+    // The browser's menu.
+    for (const [at, command] of ["undo", "redo"].entries()) {
+      await page.evaluate(command => document.execCommand(command), command);
+      expect(await text(page)).toBe(written[at]);
+    }
+    await keyboard.press("Escape");
+    await button(page, "舍弃修改").click();
   });
 
   test("unsaved words are never lost: not by Escape, not by closing the page, not by typing while it saves", async () => {

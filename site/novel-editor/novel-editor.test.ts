@@ -5,8 +5,6 @@ import { open } from "./novel-editor";
 import { type EditsKeeper, keepEdits, type UnsavedEdits } from "./unsaved-edits";
 
 vi.mock("./unsaved-edits");
-// This browser types nothing.
-Object.assign(document, { execCommand: () => false });
 afterEach(() => document.body.replaceChildren());
 
 const chapterOf = (id: string, text: string): OpenedChapter => ({
@@ -55,7 +53,7 @@ test("what wasn't saved when a window ended stays kept while it is shown again",
   expect(keep).not.toHaveBeenCalledWith(null);
 });
 
-test("rewritten texts take the place of several chapters only when their writer says so", async () => {
+test("rewritten texts take the place of unsaved words only when their writer says so", async () => {
   const press = (act: string) => document.querySelector<HTMLElement>(`[data-act=${act}]`)?.click();
   const { texts } = await openLeft("潮水。", [
     ["1", "潮起。"],

@@ -1,16 +1,17 @@
 import type { NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { element, html } from "../../kit/markup";
-import { onSaveKey } from "../../kit/save-key";
-import { drop, isTyped, polish, polishAll, stopPolishing, take } from "./novel-revisions";
+import { commandOf, onSaveKey } from "../../kit/save-key";
+import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
 import {
-  changeText,
   clearEditor,
   layOut,
   messageOf,
   type NovelEditor,
+  readField,
   renameChapter,
   renameNovel,
   say,
+  stepText,
   toggleReading,
   write,
 } from "./open-editor";
@@ -71,16 +72,12 @@ async function askToClose(dialog: HTMLDialogElement): Promise<void> {
   if (mayGo) dialog.close();
 }
 
-/** Only what has been typed into the open chapter can be brought back with the keyboard, and only until another is opened. */
+/** What was saved comes back with the keyboard; what wasn't would be gone with the window. */
 async function askToTake(editor: NovelEditor, chapters: OpenedChapter[]): Promise<void> {
-  const { revisions, chapter, told } = editor;
+  const { revisions, told } = editor;
   const taken = chapters.filter(({ id }) => revisions.has(id));
-  const canUndo = taken.every(one => one === chapter && isTyped(revisions.get(one.id)));
-  const isSaved = chapter.text === told.get(chapter.id);
-  const question = canUndo
-    ? "用修订稿替换本章没有保存的文字？"
-    : `用修订稿替换 ${taken.length} 章现在的文字？替换后无法撤销。`;
-  if ((canUndo && isSaved) || (await ask(question, "替换"))) take(editor, taken);
+  const isSaved = taken.every(({ id, text }) => text === told.get(id));
+  if (isSaved || (await ask("用修订稿替换你没有保存的文字？", "替换"))) take(editor, taken);
 }
 
 /** Runs what puts an end to rewritten texts. Those that are the writer's own go only when they say so. */
@@ -123,7 +120,14 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
   onSaveKey(dialog, () => void write(editor, "save"));
   titleField.addEventListener("input", () => renameNovel(editor));
   chapterField.addEventListener("input", () => renameChapter(editor));
-  textField.addEventListener("input", () => changeText(editor));
+  for (const type of ["input", "compositionend"] as const)
+    textField.addEventListener(type, event => readField(editor, event as InputEvent));
+  textField.addEventListener("keydown", event => {
+    const command = commandOf(event);
+    if (command !== "z" && command !== "y") return;
+    event.preventDefault();
+    stepText(editor, command === "y" || event.shiftKey);
+  });
   chapterField.addEventListener("keydown", event => {
     if (event.key !== "Enter") return;
     event.preventDefault();

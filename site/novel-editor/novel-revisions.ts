@@ -1,8 +1,8 @@
 import type { OpenedChapter } from "../../contract/novel";
 import { endOf } from "../../story/plain-text";
 import {
+  changeText,
   type NovelEditor,
-  noteEdit,
   setRevision,
   showChapter,
   showRevision,
@@ -12,8 +12,6 @@ import {
 } from "./open-editor";
 
 const LEAD_IN_LENGTH = 1300;
-/** The browser types in a few hundred lines a second. */
-const LONGEST_TYPED = 20_000;
 
 /** Has the model rewrite chapters one after another. The writer looks at each text before it takes another's place. */
 export async function polish(editor: NovelEditor, chosen: OpenedChapter[]): Promise<void> {
@@ -73,28 +71,19 @@ export function stopPolishing(editor: NovelEditor): void {
   tell(editor, "正在停止整理…");
 }
 
-/** Typed in rather than set, a text can be undone by its writer. */
-export const isTyped = (text = ""): boolean => text.length <= LONGEST_TYPED;
-
-/** Puts rewritten texts in the place of the writer's own. */
+/** Puts rewritten texts in the place of the writer's own, who can take that back in each chapter. */
 export function take(editor: NovelEditor, taken: OpenedChapter[]): void {
   for (const chapter of taken) {
     const text = editor.revisions.get(chapter.id);
     if (text === undefined) continue;
-    chapter.text = text;
+    changeText(editor, chapter, text);
     setRevision(editor, chapter, null);
   }
-  const { parts, chapter } = editor;
-  const { textField } = parts;
-  const { scrollTop } = parts.room;
-  if (textField.value !== chapter.text && isTyped(chapter.text)) {
-    textField.focus({ preventScroll: true });
-    textField.select();
-    document.execCommand("insertText", false, chapter.text);
-  }
-  showChapter(editor, chapter);
-  parts.room.scrollTop = scrollTop;
-  noteEdit(editor);
+  const { room, textField } = editor.parts;
+  const { scrollTop } = room;
+  showChapter(editor, editor.chapter);
+  textField.focus({ preventScroll: true });
+  room.scrollTop = scrollTop;
 }
 
 export function drop(editor: NovelEditor): void {

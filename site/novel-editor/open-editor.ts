@@ -3,6 +3,7 @@ import { failureText } from "../../kit/failures";
 import { type Contents, createContents } from "./novel-contents";
 import { createGallery, type Gallery } from "./novel-gallery";
 import { createReader, type Reader } from "./read-aloud";
+import { goStep, noteStep, type TextSteps } from "./text-steps";
 import type { EditsKeeper, UnsavedEdits } from "./unsaved-edits";
 
 const UNSAVED = "有未保存的修改";
@@ -25,6 +26,8 @@ export interface NovelEditor {
   revisions: Map<string, string>;
   /** Ids of the chapters whose rewritten text no model wrote: it is the writer's own, and stands nowhere else. */
   own: Set<string>;
+  /** By chapter id: what the writer has done to its text since the novel was opened. */
+  steps: Map<string, TextSteps>;
   /** Where the writer was in a chapter, by its id. */
   places: Map<string, { top: number; caret: number }>;
   edits: number;
@@ -97,6 +100,7 @@ export function layOut(
     chapter: chapters[0] as OpenedChapter,
     revisions: new Map(),
     own: left?.own ?? new Set(),
+    steps: new Map(),
     places: new Map(),
     edits: 0,
     savedEdits: 0,
@@ -187,11 +191,7 @@ export function showChapter(editor: NovelEditor, next: OpenedChapter): void {
   editor.chapter = next;
   contents.select(novel.chapters.indexOf(next));
   chapterField.value = next.title;
-  if (textField.value !== next.text) {
-    textField.value = next.text;
-    // Put in anew, it forgets its steps: the browser would undo in this text what was typed into another.
-    textField.parentNode?.insertBefore(textField, textField.nextSibling);
-  }
+  if (textField.value !== next.text) textField.value = next.text;
   showRevision(editor);
   gallery.show(next);
   const { top, caret } = places.get(next.id) ?? { top: 0, caret: 0 };
@@ -252,9 +252,52 @@ export function renameChapter(editor: NovelEditor): void {
   noteEdit(editor);
 }
 
-export function changeText(editor: NovelEditor): void {
-  editor.chapter.text = editor.parts.textField.value;
+/** Takes over what was written in the field. A word that is still being composed isn't written yet. */
+export function readField(editor: NovelEditor, { inputType = "", isComposing }: Partial<InputEvent>): void {
+  const { chapter, parts } = editor;
+  const { value, selectionEnd } = parts.textField;
+  // From the browser's menu. What it has put there itself may be wrong.
+  if (inputType.startsWith("history")) stepText(editor, inputType === "historyRedo");
+  else if (!isComposing) changeText(editor, chapter, value, selectionEnd, !/Paste|Drop/.test(inputType));
+}
+
+/** Changes a chapter's text so that its writer can take that back. */
+export function changeText(
+  editor: NovelEditor,
+  chapter: OpenedChapter,
+  text: string,
+  caret = text.length,
+  isTyped = false,
+): void {
+  if (text === chapter.text) return;
+  noteStep(stepsOf(editor, chapter), chapter.text, text, caret, isTyped);
+  chapter.text = text;
   editor.reader.stop();
+  noteEdit(editor);
+}
+
+function stepsOf({ steps }: NovelEditor, { id }: OpenedChapter): TextSteps {
+  const known = steps.get(id) ?? { done: [], undone: [] };
+  steps.set(id, known);
+  return known;
+}
+
+/**
+ * Takes back what was last done to the open chapter, or does it again. The browser would do that to the field, whatever chapter
+ * it shows; and in Chromium, what was put in the place of a text that ends with an empty line doesn't come again.
+ */
+export function stepText(editor: NovelEditor, isForth: boolean): void {
+  const { chapter, parts, reader } = editor;
+  const { textField } = parts;
+  const step = textField.readOnly ? undefined : goStep(stepsOf(editor, chapter), isForth, chapter.text);
+  chapter.text = step?.text ?? chapter.text;
+  textField.value = chapter.text;
+  if (!step) return;
+  textField.setSelectionRange(step.caret, step.caret);
+  // A field that gets the focus brings its caret into sight.
+  textField.blur();
+  textField.focus();
+  reader.stop();
   noteEdit(editor);
 }
 
@@ -361,13 +404,14 @@ function meetStory(editor: NovelEditor, now: OpenedNovel): boolean {
  * meanwhile, only a text that nobody has touched can follow.
  */
 function goOn(editor: NovelEditor, chapter: OpenedChapter, next: OpenedChapter): void {
-  const { told, revisions, own, parts, gallery } = editor;
+  const { told, revisions, own, steps, parts, gallery } = editor;
   const before = told.get(chapter.id) ?? "";
   const hasGrown = next.text.startsWith(before);
   const rest = next.text.slice(before.length);
   const revision = revisions.get(chapter.id);
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
+  if (!hasGrown) steps.delete(chapter.id);
   if (revision !== undefined && (hasGrown || !own.has(chapter.id)))
     setRevision(editor, chapter, hasGrown ? revision + rest : null);
   Object.assign(chapter, {
