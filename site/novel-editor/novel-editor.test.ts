@@ -53,6 +53,14 @@ test("what wasn't saved when a window ended stays kept while it is shown again",
   expect(keep).not.toHaveBeenCalledWith(null);
 });
 
+test("a novel of which only a rewritten chapter was left is saved, and the chapter stays kept", async () => {
+  const { keep } = await openLeft("潮。", [["1", "潮起。"]], { isSaved: true });
+  expect(document.querySelector("[role=status]")?.textContent).toContain("可直接编辑");
+  expect(document.querySelector(".novel-revised")?.textContent).toBe("潮起。");
+  expect(keep).toHaveBeenCalled();
+  expect(keep).not.toHaveBeenCalledWith(null);
+});
+
 test("rewritten texts take the place of unsaved words only when their writer says so", async () => {
   const press = (act: string) => document.querySelector<HTMLElement>(`[data-act=${act}]`)?.click();
   const { texts } = await openLeft("潮水。", [

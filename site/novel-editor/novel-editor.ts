@@ -82,10 +82,8 @@ async function askToTake(editor: NovelEditor, chapters: OpenedChapter[]): Promis
 
 /** Runs what puts an end to rewritten texts. Those that are the writer's own go only when they say so. */
 async function askToDrop(editor: NovelEditor, chapters: OpenedChapter[], run: () => unknown): Promise<void> {
-  const own = chapters.filter(({ id }) => editor.own.has(id));
-  if (own.length > 0 && !(await ask("舍弃修订稿中你没有保存的文字？", "舍弃"))) return;
-  for (const { id } of own) editor.own.delete(id);
-  await run();
+  const isOwn = chapters.some(({ id }) => editor.own.has(id));
+  if (!isOwn || (await ask("舍弃修订稿中你没有保存的文字？", "舍弃"))) await run();
 }
 
 async function ask(words: string, answer: string): Promise<boolean> {

@@ -98,11 +98,11 @@ export function layOut(
       onFailure: () => tell(editor, "本机语音未能朗读，请检查系统语音和音频输出。", true),
     }),
     chapter: chapters[0] as OpenedChapter,
-    revisions: new Map(),
+    revisions: left?.revisions ?? new Map(),
     own: left?.own ?? new Set(),
     steps: new Map(),
     places: new Map(),
-    edits: 0,
+    edits: left && !left.isSaved ? 1 : 0,
     savedEdits: 0,
     isBusy: false,
     savesNext: false,
@@ -117,14 +117,18 @@ export function layOut(
   parts.price.textContent = `${novel.price} 积分/千Token`;
   parts.price.hidden = !novel.price;
   for (const area of dialog.querySelectorAll<HTMLElement>("[data-loaded]")) area.hidden = false;
+  for (const [at, { id }] of chapters.entries()) editor.contents.mark(at, editor.revisions.has(id));
+  noteUnsaved(editor);
+  meetStory(editor, stored);
   showChapter(editor, editor.chapter);
   setBusy(editor, "");
-  tell(
-    editor,
-    novel.model ? "可直接编辑，或先预览 AI 修订稿。" : "可直接编辑。使用 AI 整理前，请在设置中连接文本模型。",
-  );
-  if (left) goOnWith(editor, left, stored);
   if (editor.own.size > 0) tell(editor, "书稿已在另一窗口更新。同一章里你没有保存的文字放在修订稿中。");
+  else if (editor.edits > 0) tell(editor, UNSAVED);
+  else
+    tell(
+      editor,
+      novel.model ? "可直接编辑，或先预览 AI 修订稿。" : "可直接编辑。使用 AI 整理前，请在设置中连接文本模型。",
+    );
   editor.contents.focus();
   return editor;
 }
@@ -147,17 +151,10 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
     own.add(now.id);
     return now;
   });
-  if (revisions.size === 0 && chapters.every((chapter, at) => chapter === stored.chapters[at])) return undefined;
+  const isSaved = chapters.every((chapter, at) => chapter === stored.chapters[at]);
+  if (revisions.size === 0 && isSaved) return undefined;
   const told = new Map(stored.chapters.map(({ id, text }) => [id, text]));
-  return { novel: { ...stored, chapters }, told, revisions, own };
-}
-
-function goOnWith(editor: NovelEditor, { revisions }: UnsavedEdits, stored: OpenedNovel): void {
-  // First, or the browser would let go of it.
-  noteEdit(editor);
-  for (const chapter of editor.novel.chapters) setRevision(editor, chapter, revisions.get(chapter.id) ?? null);
-  meetStory(editor, stored);
-  showRevision(editor);
+  return { novel: { ...stored, chapters }, told, revisions, own, isSaved };
 }
 
 /** Ends what still runs of the writer's own; the model is stopped elsewhere. */
@@ -214,12 +211,12 @@ function showCount({ parts, novel, chapter }: NovelEditor): void {
   parts.count.textContent = `共 ${novel.chapters.length} 章 · 本章 ${chapter.imageCount} 幅插图`;
 }
 
+/** Puts a model's text beside a chapter, or nothing, in the place of what stood there. */
 export function setRevision(editor: NovelEditor, { id }: OpenedChapter, text: string | null): void {
   const { revisions, own, contents, novel } = editor;
-  if (text === null) {
-    revisions.delete(id);
-    own.delete(id);
-  } else revisions.set(id, text);
+  if (text === null) revisions.delete(id);
+  else revisions.set(id, text);
+  own.delete(id);
   contents.mark(
     novel.chapters.findIndex(chapter => chapter.id === id),
     text !== null,
@@ -231,7 +228,7 @@ function noteUnsaved({ dialog, edits, savedEdits, revisions, own, keeper, novel,
   const unsaved = edits !== savedEdits || own.size > 0 ? "edits" : revisions.size > 0 && "revisions";
   if (unsaved) dialog.dataset.unsaved = unsaved;
   else delete dialog.dataset.unsaved;
-  keeper.keep(unsaved ? { novel, told, revisions, own } : null);
+  keeper.keep(unsaved ? { novel, told, revisions, own, isSaved: edits === savedEdits } : null);
 }
 
 export function noteEdit(editor: NovelEditor): void {
@@ -412,8 +409,8 @@ function goOn(editor: NovelEditor, chapter: OpenedChapter, next: OpenedChapter):
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
   if (!hasGrown) steps.delete(chapter.id);
-  if (revision !== undefined && (hasGrown || !own.has(chapter.id)))
-    setRevision(editor, chapter, hasGrown ? revision + rest : null);
+  if (revision !== undefined && hasGrown) revisions.set(chapter.id, revision + rest);
+  else if (!own.has(chapter.id)) setRevision(editor, chapter, null);
   Object.assign(chapter, {
     text: hasGrown ? chapter.text + rest : next.text,
     turnIds: next.turnIds,

@@ -9,6 +9,8 @@ export interface UnsavedEdits {
   told: Map<string, string>;
   revisions: Map<string, string>;
   own?: Set<string>;
+  /** Nothing is unsaved but rewritten texts. */
+  isSaved?: boolean;
 }
 
 export interface EditsKeeper {
