@@ -54,6 +54,14 @@ test("slides follow their numbers", async () => {
   expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 10 页\n十\n潮位 213 厘米");
 });
 
+test("a table's row on a slide is one line, with its empty cells", async () => {
+  const cell = (...texts: string[]) => `<a:tc>${texts.map(text => `<a:p><a:t>${text}</a:t></a:p>`).join("")}</a:tc>`;
+  const rows = [cell("项") + cell("预算") + cell("支出", "（元）"), cell("合计") + cell("") + cell("18")];
+  const table = `<a:tbl>${rows.map(row => `<a:tr>${row}</a:tr>`).join("")}</a:tbl>`;
+  const deck = await archive({ "ppt/slides/slide1.xml": `<p:sld><a:p><a:t>灯</a:t></a:p>${table}</p:sld>` });
+  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n灯\n项\t预算\t支出 （元）\n合计\t\t18");
+});
+
 test("a sheet has its name, and cells without content cost their neighbours nothing", async () => {
   const book = await archive({
     "xl/sharedStrings.xml": `<sst><si><t>船</t><rPh><t>chuán</t></rPh></si><si><r><t>渡</t></r><r><t>口</t></r></si></sst>`,

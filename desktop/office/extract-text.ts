@@ -103,13 +103,23 @@ async function readSlides(bytes: Buffer): Promise<string> {
     /** A paragraph is cut into runs wherever its typeface changes, as between Chinese and figures. */
     const paragraphs: string[] = [];
     const write = (text: string) => paragraphs.push((paragraphs.pop() ?? "") + text);
+    // A table's row is one line. Left out, an empty cell would put the amounts behind it under other headings.
+    const join = (from: number, sign: string) => paragraphs.push(paragraphs.splice(from).join(sign));
+    let row = 0;
+    let cell = 0;
     await readXml(xml, {
       skip: ["mc:Fallback"],
       open({ name }) {
         if (name === "a:p") paragraphs.push("");
         else if (name === "a:br") write(" ");
+        else if (name === "a:tr") row = paragraphs.length;
+        else if (name === "a:tc") cell = paragraphs.length;
       },
       text: (text, name) => name === "a:t" && write(text),
+      close(name) {
+        if (name === "a:tc") join(cell, " ");
+        else if (name === "a:tr") join(row, "\t");
+      },
     });
     pages.push([`第 ${numberIn(name)} 页`, ...paragraphs.filter(text => text.trim())].join("\n"));
   }

@@ -106,7 +106,7 @@ const decks: [what: string, text: string, slides: string[]][] = [
   [
     "Markdown",
     "## **一**\n- *甲*\n  1. `乙`\n  0. 丁\n- [ ] 丙\n\n| 项 | 额 |\n|---|---|\n| 灯<br>塔 | 4,560 |\n\n---\n> 若 a &lt; b",
-    ["一\n甲\n乙\n0.\t丁\n☐\t丙\n项\n额\n灯\n塔\n4,560\n若 a < b"],
+    ["一\n甲\n乙\n0.\t丁\n☐\t丙\n项\t额\n灯 塔\t4,560\n若 a < b"],
   ],
 ];
 test.each(decks)("slides for %s", async (_what, text, slides) => {
