@@ -28,22 +28,17 @@ export function fitTable({ rows }: Table, line: number): Fit {
   const columns = (rows[0] ?? []).map((_, at) => {
     const cells = rows.map(row => textOf(row[at] ?? []));
     const pieces = cells.flatMap(cell => cell.match(/[!-~]+/g) ?? []);
-    return {
-      least: Math.max(1, Math.min(NARROWEST, widest(cells)), Math.min(LONGEST_PIECE, widest(pieces))),
-      most: widest(cells.flatMap(cell => cell.split("\n"))),
-    };
+    const least = Math.max(1, Math.min(NARROWEST, widest(cells)), Math.min(LONGEST_PIECE, widest(pieces)));
+    return { least, most: Math.max(least, widest(cells.flatMap(cell => cell.split("\n")))) };
   });
   const margin = Math.min(MARGIN, line / columns.length / 2);
   const inside = line - margin * columns.length;
-  const stretched = (by: number) => columns.map(({ least, most }) => Math.max(least, most * by));
-  const scale = Math.max(SMALLEST, Math.min(1, inside / sum(stretched(0))));
-  let [by, tooMuch] = [0, line / scale];
-  while (tooMuch - by > 0.001) {
-    const middle = (by + tooMuch) / 2;
-    if (sum(stretched(middle)) > inside / scale) tooMuch = middle;
-    else by = middle;
-  }
-  const texts = stretched(by);
+  const least = sum(columns.map(column => column.least));
+  const most = sum(columns.map(column => column.most));
+  const scale = Math.max(SMALLEST, Math.min(1, inside / least));
+  // As in a browser: each gets what it needs, and the rest goes to those that want more.
+  const share = Math.max(0, Math.min(1, (inside / scale - least) / Math.max(1, most - least)));
+  const texts = columns.map(column => column.least + (column.most - column.least) * share);
   const widths = texts.map(width => (width / sum(texts)) * inside);
   return { widths: widths.map(width => width + margin), scale, room: widths.map(width => width / scale) };
 }
