@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readAmount } from "./amounts";
 
-const amounts: [written: string, value: string, format: string, plain?: string][] = [
+const amounts: [written: string, value: string, format: string, plain?: string | false][] = [
   ["2025", "2025", "0"],
   ["1,234.50", "1234.50", "#,##0.00"],
   ["¥-7,210.5", "-7210.5", '"¥"#,##0.0'],
@@ -12,11 +12,11 @@ const amounts: [written: string, value: string, format: string, plain?: string][
   ["2.36亿元", "236000000", '#,##0"元"'],
   ["1.23455万", "12345.5", "#,##0.00"],
   ["+7%", "0.07", "+0%;-0%", "+7%"],
-  ["US$1,200", "1200", '"US$"#,##0', "US$1,200"],
-  ["99.5美元", "99.5", '0.0"美元"', "99.5美元"],
+  ["US$1,200", "1200", '"US$"#,##0', false],
+  ["99.5美元", "99.5", '0.0"美元"', false],
 ];
 test.each(amounts)("%s can be added up", (written, value, format, plain = value) =>
-  expect(readAmount(written)).toEqual({ value, format, plain }),
+  expect(readAmount(written)).toEqual({ value, format, plain: plain || undefined }),
 );
 
 const others = [
@@ -25,6 +25,8 @@ const others = [
   "12,34",
   "1e3",
   "(2)",
+  "(2024)",
+  "（300元）",
   "(-5)",
   "--5",
   "2025-09-18",

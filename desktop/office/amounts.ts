@@ -3,8 +3,8 @@ export interface Amount {
   value: string;
   /** Shows it as it was written. */
   format: string;
-  /** What a file without formats holds: currencies other than the yuan and per cent are told by their signs. */
-  plain: string;
+  /** What a file without formats holds. Without it, an amount stays as it was written: its currency isn't the yuan. */
+  plain?: string;
 }
 
 const AMOUNT =
@@ -15,10 +15,10 @@ const scales: Record<string, number> = { "%": 0.01, 万: 10_000, 亿: 100_000_00
 /** More figures than a spreadsheet remembers make the number of a card. */
 const MOST_FIGURES = 15;
 
-/** Dates, "007" and "(2)" are none. */
+/** Dates, "007", "(2)", "(2024)" and "(300元)" are none. */
 export function readAmount(written: string): Amount | undefined {
   const text = written.replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)).replace("−", "-");
-  const inBrackets = /^\((?!\d{1,2}\))([^-+]+)\)$/.exec(text)?.[1];
+  const inBrackets = /^\((?!(?:\d\d?|(?:19|20)\d\d)\))([^-+元]+)\)$/.exec(text)?.[1];
   const parts = AMOUNT.exec(inBrackets ?? text);
   if (!parts) return undefined;
   const [, before = "", currency = "", behind = "", whole = "", fraction = "", gap = "", scale = "", unit = ""] = parts;
@@ -28,6 +28,9 @@ export function readAmount(written: string): Amount | undefined {
   // 0.07 is as near as a computer comes to 7 hundredths.
   const size = scale ? String(Number((Number(figures) * (scales[scale] ?? 1)).toPrecision(MOST_FIGURES))) : figures;
   const value = (sign === "-" ? "-" : "") + size;
+  // "+8613800138000" is a telephone's.
+  const plain = scale === "%" ? text : sign === "+" ? sign + value : value;
+  const isYuan = /^(?:[¥￥]|RMB|CNY|人民币)? ?元?$/.test(currency + unit);
   const isLarge = scale === "万" || scale === "亿";
   const digits = whole.includes(",") || isLarge ? "#,##0" : "0";
   const decimals = isLarge ? (size.includes(".") ? ".00" : "") : fraction.replace(/\d/g, "0");
@@ -35,7 +38,7 @@ export function readAmount(written: string): Amount | undefined {
   return {
     value,
     format: inBrackets ? `${shown};(${shown})` : sign === "+" ? `+${shown};-${shown}` : shown,
-    plain: scale !== "%" && /^(?:[¥￥]|RMB|CNY|人民币)? ?元?$/.test(currency + unit) ? value : text,
+    plain: isYuan ? plain : undefined,
   };
 }
 
