@@ -156,6 +156,26 @@ test("amounts stand in one piece, however long the cells beside them are", async
   expect(item).toBeLessThan(amount);
 });
 
+test("Office programs open what is far too long for them", async () => {
+  const cell = "！".repeat(199_000);
+  const slide = await member(await make("pptx", `| 项 | 注 |\n|---|---|\n| 灯 | ${cell} |`), "ppt/slides/slide1.xml");
+  const text = await member(await make("pptx", cell), "ppt/slides/slide1.xml");
+  const sizes = [...`${slide}${text}`.matchAll(/ (?:sz|cy)="(\d+)"/g)].map(([, size]) => Number(size));
+  expect(Math.min(...sizes)).toBeGreaterThanOrEqual(100);
+  expect(Math.max(...sizes)).toBeLessThan(2 ** 31);
+  await expect(make("xlsx", cell)).rejects.toThrow("一格最多 32767 字");
+  await expect(make("xlsx", "|1".repeat(16_385))).rejects.toThrow("一行最多 16384 格");
+  const lists = await member(await make("docx", "1. 船\n\n灯\n\n".repeat(2100)), "word/document.xml");
+  expect(lists?.match(/<w:numId w:val="\d+"/g)?.at(-1)).toBe('<w:numId w:val="2046"');
+  expect(lists?.match(/>1\.<\/w:t><w:tab/g)).toHaveLength(2100 - 2045);
+});
+
+test("an amount in 亿 has room for all its figures", async () => {
+  const sheet = await member(await make("xlsx", "| 项 | 额 |\n| 灯 | 12亿元 |"), "xl/worksheets/sheet1.xml");
+  const [, amount] = [...(sheet ?? "").matchAll(/ width="(\d+)"/g)].map(([, width]) => Number(width));
+  expect(amount).toBeGreaterThan("1,200,000,000元".length);
+});
+
 test("what no table or presentation can be made of holds nobody up", async () => {
   const stuck = `|${" ".repeat(199_000)}雾`;
   const started = process.cpuUsage();

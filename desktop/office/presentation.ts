@@ -20,7 +20,7 @@ const MOST_SLIDES = 2000;
 
 export async function makePresentation(text: string, title: string): Promise<Uint8Array> {
   const slides = sectionsOf(blocksOf(text), title).flatMap(({ heading, body }) =>
-    pagesOf(body).map((pieces, at) => drawSlide(at ? `${heading}（续）` : heading, shapesOf(pieces))),
+    pagesOf(body).map((shapes, at) => drawSlide(at ? `${heading}（续）` : heading, shapes)),
   );
   if (slides.length > MOST_SLIDES)
     throw new Error(`这份成果会排成 ${slides.length} 页幻灯片，超过 ${MOST_SLIDES} 页，请导出为 DOCX。`);
@@ -61,16 +61,13 @@ interface Row {
   height: number;
 }
 
-/** A paragraph or table stands on one slide if it can. */
-function pagesOf(blocks: Block[]): Piece[][] {
-  let page: Piece[] = [];
+/** What stands on each slide. A paragraph or table stands on one if it can. */
+function pagesOf(blocks: Block[]): Shape[][] {
+  let page: Shape[] = [];
   const pages = [page];
-  let free = SLIDE;
   const makeRoom = (height: number) => {
-    if (height <= free || page.length === 0) return;
-    page = [];
-    pages.push(page);
-    free = SLIDE;
+    const taken = page.reduce((sum, shape) => sum + shape.height, 0);
+    if (taken > 0 && taken + height > SLIDE) pages.push((page = []));
   };
   for (const block of blocks) {
     const pieces = isTable(block) ? rowsOf(block) : sentencesOf(block);
@@ -78,12 +75,30 @@ function pagesOf(blocks: Block[]): Piece[][] {
     if (height <= SLIDE) makeRoom(height);
     for (const piece of pieces) {
       makeRoom(piece.height);
-      if (piece.frame && piece.frame !== page.at(-1)?.frame) free -= piece.frame.height;
-      free -= piece.height;
-      page.push(piece);
+      add(piece, page);
     }
   }
   return pages;
+}
+
+function add(piece: Piece, page: Shape[]): void {
+  const last = page.at(-1);
+  if (piece.frame) {
+    const { frame, cells, height } = piece;
+    const isOpen = last && "frame" in last && last.frame === frame;
+    const table = isOpen ? last : { frame, rows: [frame.header], height: frame.height };
+    if (!isOpen) page.push(table);
+    if (cells.length > 0) table.rows.push(cells);
+    table.height += height;
+  } else {
+    const { paragraph, words, opens, height } = piece;
+    const text = last && "paragraphs" in last ? last : { paragraphs: [], height: 0 };
+    if (text !== last) page.push(text);
+    const open = opens ? undefined : text.paragraphs.at(-1);
+    if (open) open.words.push(...words);
+    else text.paragraphs.push({ ...paragraph, words: [...words] });
+    text.height += height;
+  }
 }
 
 /** Where a slide can end: behind a sentence or a line, and never within a number or a Latin word unless that fills the line. */
@@ -123,28 +138,3 @@ function rowsOf(table: Table): Row[] {
 
 const linesIn = (text: string, room: number): number =>
   text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line) / room)), 0);
-
-/** Puts the pieces together again. */
-function shapesOf(pieces: Piece[]): Shape[] {
-  const shapes: Shape[] = [];
-  for (const piece of pieces) {
-    const last = shapes.at(-1);
-    if (piece.frame) {
-      const { frame, cells, height } = piece;
-      const isOpen = last && "frame" in last && last.frame === frame;
-      const table = isOpen ? last : { frame, rows: [frame.header], height: frame.height };
-      if (!isOpen) shapes.push(table);
-      if (cells.length > 0) table.rows.push(cells);
-      table.height += height;
-    } else {
-      const { paragraph, words, opens, height } = piece;
-      const text = last && "paragraphs" in last ? last : { paragraphs: [], height: 0 };
-      if (text !== last) shapes.push(text);
-      const open = opens ? undefined : text.paragraphs.at(-1);
-      if (open) open.words.push(...words);
-      else text.paragraphs.push({ ...paragraph, words: [...words] });
-      text.height += height;
-    }
-  }
-  return shapes;
-}

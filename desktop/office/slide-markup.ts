@@ -2,7 +2,13 @@ import { CODE_FONT, FONT, type Paragraph, type Span, type Table } from "./docume
 import { escapeXml, type Part, RELATIONSHIPS } from "./office-package";
 
 /** What stands below another on a slide, with the height that it is given. */
-export type Shape = { height: number } & ({ paragraphs: Paragraph[] } | { frame: TableFrame; rows: Span[][][] });
+export type Shape = TableShape | { paragraphs: Paragraph[]; height: number };
+
+interface TableShape {
+  frame: TableFrame;
+  rows: Span[][][];
+  height: number;
+}
 
 /** What the rows of a table share on all slides. */
 export interface TableFrame extends Pick<Table, "align"> {
@@ -25,6 +31,8 @@ const BODY = { x: inches(0.7), y: inches(1.65), width: inches(11.9), height: inc
 const TITLE_SIZE = 2700;
 const TEXT_SIZE = 2000;
 const TABLE_SIZE = 1600;
+/** Programs know no smaller letters. */
+const SMALLEST = 100;
 /** Programs make a row higher when it has more lines. */
 const ROW = inches(0.36);
 /** Between a table and what follows. */
@@ -35,9 +43,10 @@ const STEP = inches(0.35);
 export function drawSlide(heading: string, shapes: Shape[]): string {
   let { y } = BODY;
   const drawn = shapes.map((shape, at) => {
-    const place = { ...BODY, y, height: shape.height };
+    // PowerPoint refuses what is hundreds of times as high as a slide.
+    const place = { ...BODY, y, height: Math.min(shape.height, BODY.height) };
     y += shape.height + GAP;
-    if ("frame" in shape) return drawTable(shape.frame, shape.rows, at + 3, place);
+    if ("frame" in shape) return drawTable(shape, at + 3, place);
     if (at === shapes.length - 1) place.height = Math.max(place.height, BODY.y + BODY.height - place.y);
     return textBox(at + 3, at === 0 ? "body" : undefined, place, shape.paragraphs.map(drawParagraph).join(""));
   });
@@ -82,9 +91,10 @@ function run({ text, bold, italics, strike, isCode }: Span, size?: number): stri
 const ink = (color: string, font = "+mn-lt"): string =>
   `<a:solidFill><a:schemeClr val="${color}"/></a:solidFill><a:latin typeface="${font}"/><a:ea typeface="+mn-ea"/>`;
 
-function drawTable({ align, widths, scale }: TableFrame, rows: Span[][][], id: number, place: typeof BODY): string {
+function drawTable({ frame, rows, height }: TableShape, id: number, place: typeof BODY): string {
+  const { align, widths, scale } = frame;
   // A single row can be longer than a slide.
-  const size = Math.round(TABLE_SIZE * scale * Math.min(1, Math.sqrt(BODY.height / place.height)));
+  const size = Math.max(SMALLEST, Math.round(TABLE_SIZE * scale * Math.sqrt(place.height / height)));
   const all = widths.reduce((sum, width) => sum + width, 0);
   const columns = widths.map(width => `<a:gridCol w="${Math.round((width / all) * BODY.width)}"/>`);
   const drawn = rows.map((cells, number) => {

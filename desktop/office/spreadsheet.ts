@@ -14,8 +14,15 @@ const csvRow = (cells: string[]): string =>
     .map(cell => `"${cell.replaceAll('"', '""')}"`)
     .join(",");
 
-export function makeWorkbook(text: string, title: string): Promise<Uint8Array> {
+/** Excel has no room for more, and offers to repair the file. */
+const MOST_COLUMNS = 16_384;
+const LONGEST_CELL = 32_767;
+const MOST_FORMATS = 200;
+
+export async function makeWorkbook(text: string, title: string): Promise<Uint8Array> {
   const rows = plainRows(text);
+  if (rows.some(cells => cells.length > MOST_COLUMNS || cells.some(cell => cell.length > LONGEST_CELL)))
+    throw new Error(`Excel 的一行最多 ${MOST_COLUMNS} 格，一格最多 ${LONGEST_CELL} 字，请导出为 CSV 或 DOCX。`);
   const widths = columnWidths(rows);
   const formats = new Map<string, number>();
   const sheet = rows.map((cells, index) => {
@@ -87,7 +94,7 @@ export function column(index: number): string {
 const FIRST_FORMAT = 2;
 
 function sheetCell(reference: string, text: string, isInTable: boolean, formats: Map<string, number>): string {
-  const amount = readAmount(text);
+  const amount = formats.size < MOST_FORMATS && readAmount(text);
   if (!amount)
     return `<c r="${reference}" t="inlineStr" s="${isInTable ? 1 : 0}"><is><t xml:space="preserve">${escapeXml(text)}</t></is></c>`;
   const style = formats.get(amount.format) ?? FIRST_FORMAT + formats.size;
@@ -105,9 +112,13 @@ const HIGHEST = 408;
 function columnWidths(rows: string[][]): number[] {
   const widths = [NARROWEST];
   for (const cells of rows)
-    for (const [at, cell] of cells.entries())
-      if (cells.length > 1 || readAmount(cell))
-        widths[at] = Math.max(widths[at] ?? NARROWEST, Math.min(WIDEST, Math.ceil(2 * widthOf(cell)) + 3));
+    for (const [at, cell] of cells.entries()) {
+      const amount = readAmount(cell);
+      if (cells.length === 1 && !amount) continue;
+      // "12亿元" is shown with all its figures.
+      const width = widthOf(amount ? cell.replace(/[万亿]/, amount.value) : cell);
+      widths[at] = Math.max(widths[at] ?? NARROWEST, Math.min(WIDEST, Math.ceil(2 * width) + 3));
+    }
   return widths;
 }
 

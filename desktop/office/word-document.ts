@@ -41,17 +41,24 @@ export async function makeWordDocument(text: string, title: string): Promise<Uin
   );
 }
 
+/** Word numbers no paragraph of a list beyond this. */
+const MOST_LISTS = 2046;
+
 /** Numbers the lists. Word counts on by itself, so a new one begins wherever a number doesn't follow from the last. */
 function createLists() {
   const starts: number[] = [];
   const open: { id: number; next: number }[] = [];
-  const number = (depth: number, sign: number): number => {
-    const list = open[depth]?.next === sign ? open[depth] : { id: starts.push(sign), next: sign };
-    open[depth] = { ...list, next: sign + 1 };
-    return list.id;
-  };
   return {
-    idOf: (depth: number, sign: number | "•"): number => (sign === "•" ? 0 : number(depth, sign)) + 1,
+    /** Undefined for what must be typed. */
+    idOf(depth: number, sign: Paragraph["sign"]): number | undefined {
+      if (sign === "•") return 1;
+      if (typeof sign !== "number") return undefined;
+      const isNext = open[depth]?.next === sign;
+      if (!isNext && starts.length === MOST_LISTS - 1) return undefined;
+      const id = (isNext && open[depth]?.id) || starts.push(sign) + 1;
+      open[depth] = { id, next: sign + 1 };
+      return id;
+    },
     xml: (): string => {
       const level = (id: number, start: number, format: string, text: string) =>
         `<w:abstractNum w:abstractNumId="${id}"><w:multiLevelType w:val="singleLevel"/><w:lvl w:ilvl="0"><w:start w:val="${start}"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/><w:lvlJc w:val="left"/></w:lvl></w:abstractNum>`;
@@ -63,16 +70,16 @@ function createLists() {
 }
 
 function paragraph({ words, depth, isQuoted, level, isRule, sign }: Paragraph, lists: ReturnType<typeof createLists>) {
-  const isListed = typeof sign === "number" || sign === "•";
+  const list = lists.idOf(depth, sign);
   const grey = 'w:val="single" w:color="BFBFBF"';
   const borders = `${isQuoted ? `<w:left ${grey} w:sz="12" w:space="8"/>` : ""}${isRule ? `<w:bottom ${grey} w:sz="6" w:space="1"/>` : ""}`;
   const look = [
     level && `<w:pStyle w:val="Heading${level}"/>`,
-    isListed && `<w:numPr><w:ilvl w:val="0"/><w:numId w:val="${lists.idOf(depth, sign)}"/></w:numPr>`,
+    list && `<w:numPr><w:ilvl w:val="0"/><w:numId w:val="${list}"/></w:numPr>`,
     borders && `<w:pBdr>${borders}</w:pBdr>`,
     depth > 0 && `<w:ind w:left="${depth * STEP}" w:hanging="${sign === undefined ? 0 : STEP}"/>`,
   ];
-  const typed = sign === undefined || isListed ? [] : [{ text: `${sign}\t` }];
+  const typed = sign === undefined || list ? [] : [{ text: `${sign}${typeof sign === "number" ? "." : ""}\t` }];
   return `<w:p><w:pPr>${look.filter(Boolean).join("")}</w:pPr>${runs([...typed, ...words])}</w:p>`;
 }
 
