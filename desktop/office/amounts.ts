@@ -8,14 +8,14 @@ export interface Amount {
 }
 
 const AMOUNT =
-  /^([-+]?)((?:(?:[¥￥€£]|(?:US|HK)?\$|RMB|CNY|USD|EUR|HKD|人民币) ?)?)([-+]?)(0|[1-9]\d*|[1-9]\d{0,2}(?:,\d{3})+)((?:\.\d+)?)( ?)([%万亿]?)((?:[美欧港日]?元)?)$/;
+  /^(?!\+\d{9})([-+]?)((?:(?:[¥￥€£]|(?:US|HK)?\$|RMB|CNY|USD|EUR|HKD|人民币) ?)?)([-+]?)(0|[1-9]\d*|[1-9]\d{0,2}(?:,\d{3})+)((?:\.\d+)?)( ?)([%万亿]?)((?:[美欧港日]?元)?)$/;
 
 const scales: Record<string, number> = { "%": 0.01, 万: 10_000, 亿: 100_000_000 };
 
 /** More figures than a spreadsheet remembers make the number of a card. */
 const MOST_FIGURES = 15;
 
-/** Dates, "007", "(2)", "(2024)" and "(300元)" are none. */
+/** Dates, "007", "(2)", "(2024)", "(300元)" and "+8613800138000" are none. */
 export function readAmount(written: string): Amount | undefined {
   const text = written.replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)).replace("−", "-");
   const inBrackets = /^\((?!(?:\d\d?|(?:19|20)\d\d)\))([^-+元]+)\)$/.exec(text)?.[1];
@@ -28,8 +28,6 @@ export function readAmount(written: string): Amount | undefined {
   // 0.07 is as near as a computer comes to 7 hundredths.
   const size = scale ? String(Number((Number(figures) * (scales[scale] ?? 1)).toPrecision(MOST_FIGURES))) : figures;
   const value = (sign === "-" ? "-" : "") + size;
-  // "+8613800138000" is a telephone's.
-  const plain = scale === "%" ? text : sign === "+" ? sign + value : value;
   const isYuan = /^(?:[¥￥]|RMB|CNY|人民币)? ?元?$/.test(currency + unit);
   const isLarge = scale === "万" || scale === "亿";
   const digits = whole.includes(",") || isLarge ? "#,##0" : "0";
@@ -38,7 +36,7 @@ export function readAmount(written: string): Amount | undefined {
   return {
     value,
     format: inBrackets ? `${shown};(${shown})` : sign === "+" ? `+${shown};-${shown}` : shown,
-    plain: isYuan ? plain : undefined,
+    plain: isYuan ? (scale === "%" ? text : value) : undefined,
   };
 }
 
