@@ -1,10 +1,9 @@
 import { answeringConnection } from "../../contract/chat";
 import type { ModelConnection, Settings } from "../../contract/library";
 import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
-import { failureText } from "../../kit/failures";
 import type { PageContext, Writes } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { fitsTask } from "./office-engine";
+import { fitsTask, namesOf, sentenceOf } from "./office-engine";
 import { freshDraft, workspaceKey } from "./office-store";
 import type { Popup } from "./office-view";
 
@@ -76,22 +75,30 @@ export function withoutSource({ sources, sourceScopes }: TaskDraft, at: number):
 const mapScopes = (scopes: Record<string, string[]>, change: (scope: string[]) => string[]): Record<string, string[]> =>
   Object.fromEntries(Object.entries(scopes).map(([bot, scope]) => [bot, change(scope)]));
 
-/** The materials with what their files hold now. A file that has gone, or that may not be read any more, is named. */
+/** The materials with what their files hold now. Those that have gone, or that may not be read any more, are named. */
 export async function readAgain(
   ask: Ask<OfficeActions>,
   workspaceId: string,
   sources: TaskSource[],
 ): Promise<TaskSource[]> {
+  const failures = new Map<TaskSource, string>();
   const read = async (source: TaskSource) => {
     if (!source.path) return source;
     try {
       const [fresh] = await ask("refreshSources", { workspaceId, tokens: [source.token ?? ""] });
       return { ...source, ...fresh };
-    } catch (cause) {
-      throw new Error(`读不到材料「${source.name}」：${failureText(cause)}`, { cause });
+    } catch (error) {
+      failures.set(source, sentenceOf(error));
+      return source;
     }
   };
-  return sourceBlock(await Promise.all(sources.map(read)));
+  const fresh = await Promise.all(sources.map(read));
+  const reasons = [...new Set(failures.values())].map(reason => {
+    const files = sources.filter(source => failures.get(source) === reason);
+    return `读不到材料${namesOf(files)}：${reason}`;
+  });
+  if (reasons.length > 0) throw new Error(reasons.join(""));
+  return sourceBlock(fresh);
 }
 
 /** The given materials, unless they are too many or too long for a task. */

@@ -286,11 +286,13 @@ async function takeSources({ task, readSources, log }: Run): Promise<string> {
   return warning;
 }
 
-const sentenceOf = (error: unknown): string => failureText(error).replace(/。?$/, "。");
+export const sentenceOf = (error: unknown): string => failureText(error).replace(/。?$/, "。");
+
+export const namesOf = (sources: TaskSource[]): string => sources.map(({ name }) => `「${name}」`).join("");
 
 function changesOf(known: TaskSource[], sources: TaskSource[]): string {
   const changed = sources.filter(({ text }, at) => text !== known[at]?.text);
-  return changed.length > 0 ? `材料${changed.map(({ name }) => `「${name}」`).join("")}后来改过。` : "";
+  return changed.length > 0 ? `材料${namesOf(changed)}后来改过。` : "";
 }
 
 async function runPlugins(run: Run): Promise<string> {

@@ -87,17 +87,18 @@ test.each(reading)("%s works on what its files hold by then, where that is wante
   expect(one).toMatchObject({ status: "completed", sources: [{ name: "周.md", text }] });
 });
 
-test("a file that has gone stops a task before its model is asked, and its schedule says so too", async () => {
+test("files that have gone stop a task before its model is asked, and its schedule says so too", async () => {
   const { ctx, store } = officeFixture({
     refreshSources() {
       throw new Error("文件或文件夹已不在原处。");
     },
   });
   store.schedules = [{ id: "fresh", liveSources: true } as OfficeSchedule];
-  const one = task({ sources: [source("记", "贴"), source("周.md", "旧", { token: "t1", path: "周.md" })] });
+  const files = ["周.md", "月.md"].map(path => source(path, "旧", { token: path, path }));
+  const one = task({ sources: [source("记", "贴"), ...files] });
   await runs().launchOfficeTask(ctx, Object.assign(one, { scheduleId: "fresh" }));
-  expect(one).toMatchObject({ status: "failed", calls: 0, sources: [{ text: "贴" }, { text: "旧" }] });
-  expect(one.error).toMatch("读不到材料「周.md」：文件或文件夹已不在原处。任务没有执行");
+  expect(one).toMatchObject({ status: "failed", calls: 0, sources: [{ text: "贴" }, { text: "旧" }, { text: "旧" }] });
+  expect(one.error).toMatch("读不到材料「周.md」「月.md」：文件或文件夹已不在原处。任务没有执行");
   expect(store.schedules[0]?.lastNote).toBe("读取材料失败，请重新授权或重新试跑");
 });
 
