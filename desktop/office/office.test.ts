@@ -218,7 +218,9 @@ test("a revision that wasn't written has no way back, and what killed ones have 
   await expect(act("applyRevision", { id, workspaceId, token, text: "改" })).rejects.toThrow("写入前检测到文件变化");
   expect(readdirSync(project).sort()).toEqual(["a.md", "tests"]);
   expect(readFileSync(path, "utf8")).toBe("别人写的");
-  await expect(asking()("restoreRevision", { workspaceId, revisionId: id })).rejects.toThrow("这次修订没有写入文件");
+  await expect(asking()("restoreRevision", { workspaceId, revisionId: id })).rejects.toThrow(
+    "这台电脑上没有这次修订的原文",
+  );
 });
 
 test("deliverables are written where the user says, and begin in the documents when the folder has gone", async () => {

@@ -96,8 +96,8 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
   async function restore({ workspaceId, revisionId }: Fields): Promise<RestoredRevision | null> {
     const id = readId(revisionId);
     const entry = (await permissions.read()).revisions.get(id);
-    // The application was ended between the note of it and the writing.
-    if (!entry) throw new Error("这次修订没有写入文件，原文没有改动。");
+    // The application was ended between the note of it and the writing, or the file was written on another computer.
+    if (!entry) throw new Error("这台电脑上没有这次修订的原文，文件没有改动。");
     const target = await findTarget(workspaceId, entry).catch(error => {
       if (error.code !== "ENOENT") throw error;
     });
