@@ -446,10 +446,12 @@ async function keepCorrections({ ctx, change }: OfficePage, task: OfficeTask): P
   for (const [form, { text: left, ...others }] of Object.entries(settings.unsentEntries ?? {})) {
     const { versions } = task;
     const at = versions.slice(0, -1).findIndex(({ id }) => form.startsWith(`${id},`));
+    if (at < 0) continue;
     const text = left?.text.trim();
-    if (at < 0 || !text) continue;
-    const correction: OfficeVersion = { id: crypto.randomUUID(), time: Date.now(), origin: "人工修订", text };
-    await change(task, { versions: versions.toSpliced(at + 1, 0, correction) });
+    if (text) {
+      const correction: OfficeVersion = { id: crypto.randomUUID(), time: Date.now(), origin: "人工修订", text };
+      await change(task, { versions: versions.toSpliced(at + 1, 0, correction) });
+    }
     const newestForm = [versions.at(-1)?.id, ...form.split(",").slice(1)].join();
     const forms = Object.entries(settings.unsentEntries ?? {});
     const moved = forms.map(([name, fields]) => (name === form ? [newestForm, others] : [name, fields]));

@@ -207,6 +207,12 @@ test("what was written on a draft and not saved stands behind it once there is a
     "先列风险",
   ]);
   await click("dialog [data-close]");
+  // So does a rule beside which nothing was corrected.
+  one.versions.push({ id: "x", time: 0, text: "第三稿", origin: "模型交付" });
+  await click("[data-act=edit-version]");
+  expect([one.versions.length, find<HTMLTextAreaElement>("dialog [name=rule]").value]).toEqual([4, "先列风险"]);
+  await click("dialog [data-close]");
+  await fixture.ctx.save(one);
 });
 
 test("a run's log disturbs nobody who reads along", async () => {
