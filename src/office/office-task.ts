@@ -1,6 +1,7 @@
 import { mediumType } from "../../contract/guest";
 import type {
   ExportFormat,
+  Office,
   OfficePost,
   OfficeStep,
   OfficeTask,
@@ -358,7 +359,7 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
   const box = popup("复制任务", body, "打开新草稿", async form => {
     if (!(await mayReplaceDraft(page))) throw new Error("正在写的任务还在，没有打开新草稿。");
     const last = form.has("draft") && versions.at(-1);
-    const sources = structuredClone(task.sources);
+    const sources = grantedSources(store, task);
     // Everybody gets it, also those who see only some of the materials.
     const key = crypto.randomUUID();
     if (last) sources.push({ name: "上一轮交付稿", text: last.text, path: "", key });
@@ -378,6 +379,13 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
     show({ page: "work", taskId: "" });
   });
   keepEntries(ctx, box, task.id);
+}
+
+/** What a companion has read was granted to its post, and is read by that grant again. */
+function grantedSources({ appointments = [] }: Office, { appointmentId, sources }: OfficeTask): TaskSource[] {
+  const post = appointments.find(({ id }) => id === appointmentId);
+  const files = post?.sources.filter(source => source.file === true) ?? [];
+  return sources.map(source => ({ token: files.find(({ path }) => path === source.path)?.token, ...source }));
 }
 
 function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {

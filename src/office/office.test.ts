@@ -169,6 +169,16 @@ test("whoever gets all materials also gets those that come later; whoever doesn'
   expect(store.drafts?._?.sourceScopes).toEqual({ review: [third?.key] });
 });
 
+test("a copy of a companion's task reads the files of its post, as long as they are granted", async () => {
+  const { store } = fixture;
+  const sources = [{ file: true, name: "周.md", path: "周.md", token: "t" }];
+  store.appointments = [{ id: "post", bondId: "wen", sources } as unknown as OfficePost];
+  await open(Object.assign(task({ sources: [source("周.md", "旧", { path: "周.md" })] }), { appointmentId: "post" }));
+  await click("[data-act=copy]");
+  await submit();
+  expect(store.drafts?._?.sources).toEqual([source("周.md", "旧", { path: "周.md", token: "t" })]);
+});
+
 test("a task goes on by the post that it has taught", async () => {
   const { store, ctx } = fixture;
   const post = { id: "post", bondId: "wen", revision: 4, preference: "", sources: [] } as unknown as OfficePost;
