@@ -393,7 +393,7 @@ function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {
   if (!step) return;
   const body = html`<div class="of-form">
     ${textField("wish", "修订要求", { required: true, max: 3000, rows: 5, face: "hand", value: step.instruction })}
-    <p class="s-note">这个步骤及其下游会重新运行。其他已交付的岗位结果将复用。${task.sources.length > 0 && "材料沿用先前读到的内容。"}</p>
+    <p class="s-note">这个步骤及其下游会重新运行。其他已交付的岗位结果将复用。${task.sources.length > 0 && task.versions.length > 0 && "材料沿用先前读到的内容。"}</p>
   </div>`;
   const box = page.popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
     returnStep(task, id, entry(form, "wish"));
