@@ -6,6 +6,7 @@ import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { button, saveDraft } from "../../kit/world-ui";
 import { defaultConnection, readAgain } from "./office-context";
+import { unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
@@ -164,7 +165,7 @@ async function send(chat: BotChat, content: string, materials: TaskSource[]): Pr
   keepTyped(chat, "");
   state.draw();
   try {
-    const fresh = await readAgain(page.ask, workspaceId, materials);
+    const fresh = await unlessCancelled(handle.signal, readAgain(page.ask, workspaceId, materials));
     await answer(chat, content, fresh, requestFor(chat, content, fresh), handle.signal);
     state.status = "";
   } catch (error) {

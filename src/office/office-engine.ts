@@ -144,7 +144,7 @@ interface Run {
 
 function createRun(task: OfficeTask, options: RunOptions): Run {
   const { chat, save, notify, signal, isPluginEnabled = () => true, isBotEnabled = () => true } = options;
-  const { readSources = async () => task.sources } = options;
+  const readSources = () => unlessCancelled(signal, options.readSources?.() ?? task.sources);
 
   function check(): void {
     if (signal.aborted) throw new Error(typeof signal.reason === "string" ? signal.reason : "用户取消了任务");
@@ -230,6 +230,15 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
   return { task, isPluginEnabled, isBotEnabled, readSources, check, log, changed, perform, request };
 }
 
+/** Whoever cancels doesn't wait for files on a drive that is silent. */
+export const unlessCancelled = <Result>(signal: AbortSignal, reading: Result | Promise<Result>): Promise<Result> =>
+  new Promise((done, failed) => {
+    const stop = () => failed(new Error("已取消生成"));
+    if (signal.aborted) stop();
+    signal.addEventListener("abort", stop, { once: true });
+    Promise.resolve(reading).then(done, failed);
+  });
+
 const isTooMany = (error: unknown): boolean => {
   const message = failureText(error);
   return /(?<!\d)429(?!\d)/.test(message) || message.includes(TOO_MANY_CALLS);
@@ -271,16 +280,17 @@ const isBotStep = ({ id }: OfficeStep): boolean => id.startsWith("bot-");
  * A run begins with what its files hold now, or not at all. Once something has been written, its citations lead to the
  * lines that it was written from: the task keeps those, and the warning says so where the files are others by now.
  */
-async function takeSources({ task, readSources, log }: Run): Promise<string> {
+async function takeSources({ task, readSources, check, log }: Run): Promise<string> {
   const { sources: known, versions, steps } = task;
   const isWritten = versions.length > 0 || steps.some(({ id, output }) => id !== "plan" && output);
+  const read = await readSources().catch(sentenceOf);
+  check();
   if (!isWritten) {
-    task.sources = await readSources().catch(cause => {
-      throw new Error(`${sentenceOf(cause)}任务没有执行，复制任务后可以重新选择材料。`, { cause });
-    });
+    if (typeof read === "string") throw new Error(`${read}任务没有执行，复制任务后可以重新选择材料。`);
+    task.sources = read;
     return "";
   }
-  const news = await readSources().then(sources => changesOf(known, sources), sentenceOf);
+  const news = typeof read === "string" ? read : changesOf(known, read);
   const warning = news && `${news}这份稿沿用先前读到的内容；要换用现在的材料，请复制任务。`;
   if (warning) log(warning);
   return warning;

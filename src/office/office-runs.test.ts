@@ -102,6 +102,17 @@ test("files that have gone stop a task before its model is asked, and its schedu
   expect(store.schedules[0]?.lastNote).toBe("读取材料失败，请重新授权或重新试跑");
 });
 
+test("whoever cancels doesn't wait for a drive that is silent", async () => {
+  const { ctx } = officeFixture({ refreshSources: () => new Promise(() => {}) });
+  const one = task({ sources: [source("周.md", "旧", { token: "t1", path: "周.md" })] });
+  const work = runs();
+  const run = work.launchOfficeTask(ctx, one);
+  await vi.advanceTimersByTimeAsync(0);
+  work.active.get(one.id)?.abort();
+  await run;
+  expect(one).toMatchObject({ status: "cancelled", error: "用户取消了任务", calls: 0 });
+});
+
 const post: OfficePost = {
   id: "p",
   revision: 1,
