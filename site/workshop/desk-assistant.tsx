@@ -44,7 +44,6 @@ export function useAssistant(
   function requestGeneration(action: GenerationAction, index: number, prompt: string): void {
     if (generationLocked || !generationActions.includes(action)) return;
     onGenerate(action, index, prompt, chosenModels[jobMediaType(action) ?? ""] || undefined);
-    onWish({ ...wishes, asked: prompt });
   }
 
   /** Nothing when there is too little to go by. */
@@ -66,7 +65,10 @@ export function useAssistant(
       const question = questionFor(action);
       return generationLocked || !capabilities?.text || !question
         ? undefined
-        : () => requestGeneration(action, ...question);
+        : () => {
+            requestGeneration(action, ...question);
+            onWish({ ...wishes, asked: directorInstruction });
+          };
     },
   };
 }

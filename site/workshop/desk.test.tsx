@@ -163,6 +163,7 @@ test("models are asked with the wish or the chapter's goal, and for nothing more
   await after(() => write(one<HTMLTextAreaElement>(".lpb-panel textarea"), "慢一点"));
   expect([...marks.values()]).toEqual([expect.objectContaining({ directorInstruction: "慢一点" })]);
   await press("AI 起草当前章节");
+  await press("执行这一步 · 先报价");
   // Another day it would be heeded unseen.
   expect([marks.size, one<HTMLTextAreaElement>(".lpb-panel textarea").value]).toEqual([0, "慢一点"]);
   expect(calls.onGenerate.mock.calls).toEqual([
@@ -170,6 +171,7 @@ test("models are asked with the wish or the chapter's goal, and for nothing more
     ["draft", 0, "对白短。", undefined],
     ["outline", 0, work.summary, undefined],
     ["draft", 0, "慢一点", undefined],
+    ["draft", 0, "对白短。", undefined],
   ]);
   const job = { id: "j", action: "draft", status: "running", version: 3, progress: 40, applied_at: null, error: "" };
   await draw({ jobs: [job as GenerationJob] });
