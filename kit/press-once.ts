@@ -14,20 +14,21 @@ const STEPS = "[data-steps]";
  */
 export function pressOnce(): void {
   addEventListener("keydown", holdKey, true);
-  let first: Element = document.documentElement;
+  // It may have gone with its whole page, which isn't to stay for it.
+  let first = new WeakRef<Element>(document.documentElement);
   const holdSecond = (event: MouseEvent) => {
     const target = event.target as Element;
     const pressed = target.closest(CONTROLS) ?? target;
-    if (event.detail > 1 && !isMeant(first, pressed)) stop(event);
+    if (event.detail > 1 && !isMeant(first.deref() ?? document.head, pressed)) stop(event);
     // A label's click is followed by one on its field, which nobody has pressed.
-    else if (event.detail === 1 && event.type === "mousedown") first = pressed;
+    else if (event.detail === 1 && event.type === "mousedown") first = new WeakRef(pressed);
   };
   // Without the first, a field that has just opened would lose the focus. A button that rests until its click gets only that.
   for (const type of ["mousedown", "click"] as const) addEventListener(type, holdSecond, true);
   // A press in a frame is heard only there, and takes the focus from the window, though not from its document.
   addEventListener("blur", () => {
     // Nothing that can be pressed lies in it.
-    if (document.hasFocus()) first = document.head;
+    if (document.hasFocus()) first = new WeakRef(document.head);
   });
 }
 

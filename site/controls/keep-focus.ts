@@ -34,7 +34,7 @@ export function keepFocus(): void {
   addEventListener("click", note, true);
   const look = () => {
     const { activeElement, body } = document;
-    // A place holds all controls that stood around it, and would hold them long after the dialog and the page have gone.
+    // What stood in a dialog goes with it.
     for (const layer of places.keys()) if (!layer.isConnected) places.delete(layer);
     if (places.size > 0 && activeElement === body) requestAnimationFrame(() => regainFocus(true));
     // The browser takes the focus from it with the next picture.
@@ -67,24 +67,26 @@ function regainFocus(mayOpen = false): void {
 
 const frontLayer = (): Element => [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
 
-/** Finds the control again or, where it has gone or stays closed, the nearest one that is left around it. */
+/**
+ * Finds the control again or, where it has gone or stays closed, the nearest one that is left around it, or else the page or
+ * dialog in which it stood. With that, the reader has left too.
+ */
 function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
+  const page = control.closest<HTMLElement>("main, dialog");
+  if (!page) return () => undefined;
   const around: Element[] = [];
-  for (let one = control.parentElement; one; one = one.parentElement) around.push(one);
-  const controls = [...document.querySelectorAll<HTMLElement>(CONTROLS)];
+  for (let one = control.parentElement; one && page.contains(one); one = one.parentElement) around.push(one);
+  const controls = [...page.querySelectorAll<HTMLElement>(CONTROLS)];
   const at = countBefore(control, controls);
   const order = [control, ...controls.slice(at), ...controls.slice(0, at).reverse()];
   const isOpen = (one: HTMLElement) => one.isConnected && one.checkVisibility() && !one.matches(":disabled");
-  const page = control.closest<HTMLElement>("main, dialog");
   return () => {
+    if (!page.isConnected) return undefined;
     for (const place of around) {
-      // With the page or the dialog, the reader has left too.
-      if (!place.isConnected || !place.closest("main, dialog")) continue;
-      const near = order.find(one => place.contains(one) && isOpen(one));
+      const near = place.isConnected && order.find(one => place.contains(one) && isOpen(one));
       if (near) return near;
     }
     // All of it is new.
-    if (!page?.isConnected) return undefined;
     page.tabIndex = -1;
     return page;
   };
