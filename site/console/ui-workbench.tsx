@@ -37,9 +37,7 @@ const useField = (): SetField => use(FieldContext);
 /** How the site looks and what it calls itself. Nothing reaches a reader before it is saved. */
 export function UiWorkbench() {
   const { value: stored, reload, change: show } = useCard("look", loadLook);
-  const state = useWords<{ edits: Edits }>("edits of look", { edits: {} }, state =>
-    isEdited(state) ? state : undefined,
-  );
+  const state = useWords("edits of look", noEdits, wordsIn);
   const edits = usePart(state, ({ edits }) => edits);
 
   const set: SetField = (path, value) => {
@@ -97,7 +95,11 @@ export function UiWorkbench() {
   );
 }
 
-const isEdited = ({ edits }: { edits: Edits }): boolean => Object.keys(edits).length > 0;
+const noEdits: { edits: Edits } = { edits: {} };
+
+const isEdited = ({ edits }: typeof noEdits): boolean => Object.keys(edits).length > 0;
+
+const wordsIn = (state: typeof noEdits) => (isEdited(state) ? state : undefined);
 
 const loadLook = async (): Promise<Workbench> => workbenchOf(await siteApi.get<KeptLook>("/admin/ui"));
 

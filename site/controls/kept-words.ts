@@ -20,28 +20,36 @@ interface KeptWords {
 export function keepWords<State extends object>(
   store: Store<State>,
   name: string,
-  wordsIn: (state: State, untouched: State) => State | undefined,
+  wordsIn: (state: State) => State | undefined,
 ): KeptWords {
   const key = `ltxy-words:${name}|`;
   const untouched = store.state;
   let found = untouched;
-  let mark = key + crypto.randomUUID();
+  let mark = "";
+  /** For as long as there are words. */
   let held: Promise<(() => void) | null> | undefined;
   let isOver = false;
 
-  function hold(name: string, free: typeof held): void {
+  function hold(name = key + crypto.randomUUID(), free: typeof held = holdName(name)): void {
     mark = name;
     held = free;
     writeSessionValue(key, name);
   }
 
+  const letGo = () => void held?.then(free => free?.());
+
   store.listeners.add(() => {
-    const words = wordsIn(store.state, untouched);
+    const words = wordsIn(store.state);
     if (words) {
       // Before another page can see the mark.
-      if (!held) hold(mark, holdName(mark));
+      if (!held) hold();
       keepMark(mark, words);
-    } else if (held) dropMark(mark);
+    } else if (held) {
+      // First, or whoever waits for the name would find what was sent.
+      dropMark(mark);
+      letGo();
+      held = undefined;
+    }
   });
 
   async function take(left: string): Promise<void> {
@@ -62,10 +70,10 @@ export function keepWords<State extends object>(
     for (const one of left) if (one !== own) void take(one);
   });
   return {
-    areNew: () => store.state !== found && !!wordsIn(store.state, untouched),
+    areNew: () => store.state !== found && !!wordsIn(store.state),
     leave() {
       isOver = true;
-      void held?.then(free => free?.());
+      letGo();
     },
   };
 }

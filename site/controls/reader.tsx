@@ -81,13 +81,13 @@ export function useKept<Value>(name: string | undefined, create: () => Value): V
 
 /**
  * The same for what somebody writes: it also outlasts the window, and whoever signs out finds it when they are back.
- * `wordsIn` gives what of it does, and nothing as long as nothing is written. No secret may be among it. It is kept as long as
- * the words, and all that it can see with it: where there are many names, it stands outside the component.
+ * `wordsIn` gives what of it does, and nothing as long as nothing is written. No secret may be among it. It stands
+ * outside the component: it is kept with the words, and would keep the page that it can see.
  */
 export function useWords<State extends object>(
   name: string | undefined,
   empty: State,
-  wordsIn: (state: State, empty: State) => State | undefined,
+  wordsIn: (state: State) => State | undefined,
 ): Store<State> {
   const { reader, leave } = use(MemoryContext);
   const { application } = useHost();

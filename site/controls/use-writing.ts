@@ -27,7 +27,7 @@ export function useWriting<Fields extends Record<string, unknown>>(
   send: (fields: Fields) => Promise<unknown>,
   keptAs?: string,
 ): Writing<Fields> {
-  const store = useWords<Written<Fields>>(keptAs, { fields: empty, sent: [] }, wordsIn);
+  const store = useWords<Written<Fields>>(keptAs, { fields: empty, sent: [] }, wordsBeside(empty));
   /** What this page sends. Another visit to it may still be sending, too. */
   const [way] = useState<Fields[]>([]);
   const word = useComposedWord();
@@ -70,13 +70,12 @@ export function useWriting<Fields extends Record<string, unknown>>(
   };
 }
 
-function wordsIn<Fields extends Record<string, unknown>>(
-  state: Written<Fields>,
-  { fields: empty }: Written<Fields>,
-): Written<Fields> | undefined {
-  const fields = withSent(state, empty);
-  return isEmpty(fields, empty) ? undefined : { fields, sent: [] };
-}
+const wordsBeside =
+  <Fields extends Record<string, unknown>>(empty: Fields) =>
+  (state: Written<Fields>): Written<Fields> | undefined => {
+    const fields = withSent(state, empty);
+    return isEmpty(fields, empty) ? undefined : { fields, sent: [] };
+  };
 
 const isEmpty = <Fields extends object>(fields: Fields, empty: Fields): boolean =>
   isSameTree(fields, { ...fields, ...empty });

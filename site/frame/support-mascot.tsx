@@ -45,10 +45,11 @@ interface SupportParts extends MascotParts {
 }
 
 const blank: SupportMemory = { category: "投诉", content: "", contact: "", page: 1 };
+const wordsIn = (memory: SupportMemory) => (memory.content ? memory : undefined);
 
 function Support({ ui: { mascot }, contact, isOpen, ...parts }: SupportParts) {
   const { t } = useLanguage();
-  const store = useWords<SupportMemory>("support", blank, state => (state.content ? state : undefined));
+  const store = useWords("support", blank, wordsIn);
   const memory = usePart(store, state => state);
   const panel = useLoaded(() => import("./support-panel"), isOpen ? "panel" : null, { isReadOnce: true });
   if (!isOpen) return null;

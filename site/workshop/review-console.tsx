@@ -45,7 +45,7 @@ function Reviews() {
   const [tab, setTab] = useState<Tab>("ip");
   const [chosen, choose] = useState("");
   // By work: its author may hand in another edition while somebody writes about this one.
-  const written = useWords("reviews", noNotes, state => ([...state.notes.values()].some(Boolean) ? state : undefined));
+  const written = useWords("reviews", noNotes, wordsIn);
   const notes = usePart(written, state => state.notes);
   const queue = useLoaded(async () => {
     const { items } = await siteApi.get<{ items: Review[] }>(paths[tab]);
@@ -166,6 +166,7 @@ function Reviews() {
 }
 
 const noNotes = { notes: new Map<string, string>() as ReadonlyMap<string, string> };
+const wordsIn = (state: typeof noNotes) => ([...state.notes.values()].some(Boolean) ? state : undefined);
 
 /** In a narrow window it lies below the queue. */
 const showDetail = (detail: HTMLElement | null) => detail?.scrollIntoView();
