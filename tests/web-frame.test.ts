@@ -172,3 +172,31 @@ test("announcements that a reader knows don't open by themselves again, and a ne
   await ask();
   await dialog.getByText("灯又亮了").waitFor();
 });
+
+test("pages and dialogs that have been left leave nothing behind", async () => {
+  const { another } = web;
+  const { page, visit } = await another(true);
+  const tools = await page.context().newCDPSession(page);
+  await tools.send("Performance.enable");
+  const weigh = async () => {
+    for (let time = 0; time < 3; time++) await tools.send("HeapProfiler.collectGarbage");
+    const { metrics } = await tools.send("Performance.getMetrics");
+    return Object.fromEntries(metrics.map(({ name, value }) => [name, value]));
+  };
+  await visit("/forum", "reader@example.com");
+  const posts = page.locator(".l-posts button");
+  const read = async (from: number, to: number) => {
+    for (let place = from; place < to; place++) {
+      await posts.nth(place).click();
+      await page.getByPlaceholder("发表评论…").fill("写了一半");
+      await page.getByRole("button", { name: "帮助与反馈" }).first().click();
+      await page.getByRole("dialog").waitFor();
+      await page.keyboard.press("Escape");
+      await page.goBack();
+      await posts.first().waitFor();
+    }
+    return weigh();
+  };
+  const [before, after] = [await read(0, 3), await read(3, 9)];
+  for (const what of ["Nodes", "JSEventListeners"]) expect(after[what]).toBeLessThan(1.1 * Number(before[what]));
+});
