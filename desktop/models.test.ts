@@ -329,8 +329,8 @@ test("a key belongs to its address and can be taken away", async () => {
 
   await expect(store("k".repeat(12_001))).rejects.toThrow("密钥长度异常。");
   await expect(store(KEY, "http://example.com")).rejects.toThrow("在线服务须使用 HTTPS");
-  keyring.isAvailable = false;
-  await expect(store(KEY)).rejects.toThrow("系统凭据加密不可用。");
+  keyring.open = () => Promise.reject(new Error("系统的钥匙串没有打开。"));
+  await expect(store(KEY)).rejects.toThrow("系统的钥匙串没有打开。");
   expect(secrets.size).toBe(1);
 });
 

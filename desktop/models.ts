@@ -241,7 +241,6 @@ async function storeKey(library: ModelLibrary, credentials: Credentials, input: 
   const key = valueAt(input, "key") ?? "";
   if (key === "") return library.setSecret(name, "");
   if (typeof key !== "string" || key.length > MAX_KEY_LENGTH) throw new Error("密钥长度异常。");
-  if (!(await credentials.isAvailable())) throw new Error("系统凭据加密不可用。");
   const encrypted = await credentials.encrypt(key);
   library.setSecret(name, encrypted.toString("base64"));
 }

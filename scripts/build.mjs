@@ -38,8 +38,13 @@ await build({
 await buildNovelEditor(join(out, "assets", "site-ui"), "chrome128");
 await buildSite();
 copyFolder(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"));
-// A thread starts from a file.
-for (const path of ["library/library-copier.js", "office/script-worker.js", "office/script-guest.js"])
+// A thread or a process starts from a file.
+for (const path of [
+  "platform/keyring.js",
+  "library/library-copier.js",
+  "office/script-worker.js",
+  "office/script-guest.js",
+])
   copyFileSync(join(root, "desktop", path), join(out, "desktop", basename(path)));
 
 // Library records name these pictures at run time.

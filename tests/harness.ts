@@ -221,7 +221,6 @@ function scriptedDesktop(answers: Driven["answers"], questions: Driven["question
 
 /** Machines without a desktop have no keyring; what matters here is that keys come and go through one. */
 const plainCredentials: Credentials = {
-  isAvailable: async () => true,
   encrypt: async text => Buffer.from(Buffer.from(text, "utf8").map(byte => byte ^ 0x5a)),
   decrypt: async bytes => Buffer.from(bytes.map(byte => byte ^ 0x5a)).toString("utf8"),
 };

@@ -7,7 +7,7 @@ import type { AppWindow, ChannelHandler } from "../desktop/platform/types";
 export function openGateway(settings: Partial<Settings>) {
   const handlers = new Map<MainRequest, ChannelHandler>();
   const secrets = new Map<string, string>();
-  const keyring = { isAvailable: true };
+  const keyring = { open: async () => {} };
   registerModels({
     ipc: { handle: (channel, handler) => void handlers.set(channel, handler) },
     library: {
@@ -16,9 +16,14 @@ export function openGateway(settings: Partial<Settings>) {
       setSecret: (id, value) => void (value ? secrets.set(id, value) : secrets.delete(id)),
     },
     credentials: {
-      isAvailable: async () => keyring.isAvailable,
-      encrypt: async text => Buffer.from(text).reverse(),
-      decrypt: async bytes => Buffer.from(bytes).reverse().toString(),
+      async encrypt(text) {
+        await keyring.open();
+        return Buffer.from(text).reverse();
+      },
+      async decrypt(bytes) {
+        await keyring.open();
+        return Buffer.from(bytes).reverse().toString();
+      },
     },
     desktop: { askForPath: async () => null },
     whenPageGoes: () => {},

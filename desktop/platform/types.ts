@@ -221,10 +221,8 @@ export interface Desktop {
   revealFile(path: string): Promise<void>;
 }
 
-/** Encryption whose key only the operating system's keyring holds. */
+/** Encryption whose key only the operating system's keyring holds. The first call may wait for its password. */
 export interface Credentials {
-  /** False without a keyring. The first call may take seconds. */
-  isAvailable(): Promise<boolean>;
   encrypt(text: string): Promise<Buffer>;
   decrypt(bytes: Buffer): Promise<string>;
 }
