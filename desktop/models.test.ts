@@ -283,6 +283,15 @@ test("cancelling counts when it comes before its long request", async () => {
   await run();
 });
 
+test("a request that waits for its key can be stopped", async () => {
+  const { run, call, keyring } = openPage();
+  await call("model:key", { id: "own", baseUrl: service.url, key: KEY });
+  keyring.open = () => new Promise(() => {});
+  const outcome = run();
+  await call("model:cancel", "call");
+  await expect(outcome).rejects.toMatchObject({ name: "AbortError", message: "操作已停止。" });
+});
+
 test("a whole reply is as long as a streamed one at most", async () => {
   const { run } = openPage();
   const whole = (content: string, rest = "") => {

@@ -210,7 +210,11 @@ async function callService<Result>(
   const handle = handleOf(gateway, caller);
   try {
     handle.signal.throwIfAborted();
-    const key = await gateway.keyOf(connection.id, connection.baseUrl);
+    // The system may ask for the keyring's password, and whoever stops the request needn't answer.
+    const stop = new Promise<never>((_done, fail) =>
+      handle.signal.addEventListener("abort", () => fail(handle.signal.reason)),
+    );
+    const key = await Promise.race([gateway.keyOf(connection.id, connection.baseUrl), stop]);
     return await exchange(patience[kind], signal => work(key, signal), handle, late[kind]);
   } finally {
     gateway.running.delete(caller);
