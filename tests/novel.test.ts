@@ -84,12 +84,15 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       // Each chapter has steps of its own, where the browser would put back into one what was deleted in another.
       await chapter(page, "灯塔");
       await page.getByLabel("章节正文").fill("");
+      await page.getByLabel("章节标题").fill("");
       await chapter(page, "码头");
+      await page.getByLabel("章节标题").press("Control+z");
+      expect(await page.getByLabel("章节标题").inputValue()).toBe("码头");
       await page.getByLabel("章节正文").press("Control+z");
       expect(await text(page)).toBe("雾起。");
       await page.keyboard.press("Control+Shift+z");
       expect(await text(page)).toBe("雾从海上来，像一封没有署名的信。");
-      await chapter(page, "灯塔");
+      await page.getByLabel("选择章节").getByRole("option").nth(1).click();
       await page.getByLabel("章节标题").fill("灯下");
       await page.getByLabel("章节正文").fill("灯下有人。\n他没有回头。\n\n<b>门</b>开了。");
       await chapter(page, "码头");

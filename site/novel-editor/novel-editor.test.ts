@@ -96,3 +96,17 @@ test("what wasn't saved stands over or beside what another window has saved sinc
   document.querySelector<HTMLElement>("[data-act=drop]")?.click();
   expect([beside(), document.querySelector(".novel-question")]).toEqual(["岸边。\n\n远岸。", expect.anything()]);
 });
+
+test("what an input method has composed is taken back word by word", async () => {
+  await openLeft("潮。");
+  const field = document.querySelector("[name=text]") as HTMLTextAreaElement;
+  for (const value of ["潮。你好", "潮。你好世界"]) {
+    field.value = value;
+    field.dispatchEvent(new CompositionEvent("compositionend"));
+  }
+  const takeBack = () => field.dispatchEvent(new KeyboardEvent("keydown", { key: "z", ctrlKey: true }));
+  takeBack();
+  expect(field.value).toBe("潮。你好");
+  takeBack();
+  expect(field.value).toBe("潮。");
+});

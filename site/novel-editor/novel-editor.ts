@@ -4,14 +4,14 @@ import { commandOf, onSaveKey } from "../../kit/save-key";
 import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
 import {
   clearEditor,
+  fieldOf,
   layOut,
   messageOf,
   type NovelEditor,
   readField,
-  renameChapter,
   renameNovel,
   say,
-  stepText,
+  stepField,
   toggleReading,
   write,
 } from "./open-editor";
@@ -117,15 +117,17 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
   });
   onSaveKey(dialog, () => void write(editor, "save"));
   titleField.addEventListener("input", () => renameNovel(editor));
-  chapterField.addEventListener("input", () => renameChapter(editor));
-  for (const type of ["input", "compositionend"] as const)
-    textField.addEventListener(type, event => readField(editor, event as InputEvent));
-  textField.addEventListener("keydown", event => {
-    const command = commandOf(event);
-    if (command !== "z" && command !== "y") return;
-    event.preventDefault();
-    stepText(editor, command === "y" || event.shiftKey);
-  });
+  for (const name of ["title", "text"] as const) {
+    const field: HTMLElement = fieldOf(editor, name);
+    for (const type of ["input", "compositionend"] as const)
+      field.addEventListener(type, event => readField(editor, name, event as InputEvent));
+    field.addEventListener("keydown", event => {
+      const command = commandOf(event);
+      if (command !== "z" && command !== "y") return;
+      event.preventDefault();
+      stepField(editor, name, command === "y" || event.shiftKey);
+    });
+  }
   chapterField.addEventListener("keydown", event => {
     if (event.key !== "Enter") return;
     event.preventDefault();

@@ -1,7 +1,7 @@
 import type { OpenedChapter } from "../../contract/novel";
 import { endOf } from "../../story/plain-text";
 import {
-  changeText,
+  change,
   type NovelEditor,
   setRevision,
   showChapter,
@@ -76,7 +76,7 @@ export function take(editor: NovelEditor, taken: OpenedChapter[]): void {
   for (const chapter of taken) {
     const text = editor.revisions.get(chapter.id);
     if (text === undefined) continue;
-    changeText(editor, chapter, text);
+    change(editor, chapter, "text", text);
     setRevision(editor, chapter, null);
   }
   const { room, textField } = editor.parts;

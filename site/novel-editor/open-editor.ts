@@ -8,6 +8,9 @@ import type { EditsKeeper, UnsavedEdits } from "./unsaved-edits";
 
 const UNSAVED = "有未保存的修改";
 
+/** What a writer changes of a chapter, each in a field of its own. */
+export type Written = "title" | "text";
+
 /** An opened novel in front of its writer. */
 export interface NovelEditor {
   dialog: HTMLDialogElement;
@@ -26,8 +29,8 @@ export interface NovelEditor {
   revisions: Map<string, string>;
   /** Ids of the chapters whose rewritten text no model wrote: it is the writer's own, and stands nowhere else. */
   own: Set<string>;
-  /** By chapter id: what the writer has done to its text since the novel was opened. */
-  steps: Map<string, TextSteps>;
+  /** What the writer has done to each chapter since the novel was opened, by its id. */
+  steps: Record<Written, Map<string, TextSteps>>;
   /** Where the writer was in a chapter, by its id. */
   places: Map<string, { top: number; caret: number }>;
   edits: number;
@@ -100,7 +103,7 @@ export function layOut(
     chapter: chapters[0] as OpenedChapter,
     revisions: left?.revisions ?? new Map(),
     own: left?.own ?? new Set(),
-    steps: new Map(),
+    steps: { title: new Map(), text: new Map() },
     places: new Map(),
     edits: left && !left.isSaved ? 1 : 0,
     savedEdits: 0,
@@ -242,60 +245,68 @@ export function renameNovel(editor: NovelEditor): void {
   noteEdit(editor);
 }
 
-export function renameChapter(editor: NovelEditor): void {
-  const { novel, chapter, contents, parts } = editor;
-  chapter.title = parts.chapterField.value;
-  contents.rename(novel.chapters.indexOf(chapter), chapter.title);
-  noteEdit(editor);
-}
+export const fieldOf = ({ parts }: NovelEditor, name: Written): HTMLInputElement | HTMLTextAreaElement =>
+  name === "title" ? parts.chapterField : parts.textField;
 
-/** Takes over what was written in the field. A word that is still being composed isn't written yet. */
-export function readField(editor: NovelEditor, { inputType = "", isComposing }: Partial<InputEvent>): void {
-  const { chapter, parts } = editor;
-  const { value, selectionEnd } = parts.textField;
+/** Takes over what was written in a field. A word that is still being composed isn't written yet. */
+export function readField(
+  editor: NovelEditor,
+  name: Written,
+  { inputType = "", isComposing }: Partial<InputEvent>,
+): void {
+  const { value, selectionEnd } = fieldOf(editor, name);
+  // Anything else is a step of its own, as a word of an input method.
+  const isTyped = /^(insertText|insertLineBreak|deleteContent)/.test(inputType);
   // From the browser's menu. What it has put there itself may be wrong.
-  if (inputType.startsWith("history")) stepText(editor, inputType === "historyRedo");
-  else if (!isComposing) changeText(editor, chapter, value, selectionEnd, !/Paste|Drop/.test(inputType));
+  if (inputType.startsWith("history")) stepField(editor, name, inputType === "historyRedo");
+  else if (!isComposing) change(editor, editor.chapter, name, value, selectionEnd ?? 0, isTyped);
 }
 
-/** Changes a chapter's text so that its writer can take that back. */
-export function changeText(
+/** Changes a chapter so that its writer can take that back. */
+export function change(
   editor: NovelEditor,
   chapter: OpenedChapter,
-  text: string,
-  caret = text.length,
+  name: Written,
+  value: string,
+  caret = 0,
   isTyped = false,
 ): void {
-  if (text === chapter.text) return;
-  noteStep(stepsOf(editor, chapter), chapter.text, text, caret, isTyped);
-  chapter.text = text;
-  editor.reader.stop();
+  if (value === chapter[name]) return;
+  noteStep(stepsOf(editor, chapter, name), chapter[name], value, caret, isTyped);
+  put(editor, chapter, name, value);
+}
+
+function put(editor: NovelEditor, chapter: OpenedChapter, name: Written, value: string): void {
+  const { novel, contents, reader } = editor;
+  chapter[name] = value;
+  if (name === "title") contents.rename(novel.chapters.indexOf(chapter), value);
+  else reader.stop();
   noteEdit(editor);
 }
 
-function stepsOf({ steps }: NovelEditor, { id }: OpenedChapter): TextSteps {
-  const known = steps.get(id) ?? { done: [], undone: [] };
-  steps.set(id, known);
+function stepsOf({ steps }: NovelEditor, { id }: OpenedChapter, name: Written): TextSteps {
+  const known = steps[name].get(id) ?? { done: [], undone: [] };
+  steps[name].set(id, known);
   return known;
 }
 
 /**
- * Takes back what was last done to the open chapter, or does it again. The browser would do that to the field, whatever chapter
- * it shows; and in Chromium, what was put in the place of a text that ends with an empty line doesn't come again.
+ * Takes back what was last done in a field to the open chapter, or does it again. The browser would do that to the field, whatever
+ * chapter it shows; and in Chromium, what was put in the place of a text that ends with an empty line doesn't come again.
  */
-export function stepText(editor: NovelEditor, isForth: boolean): void {
-  const { chapter, parts, reader } = editor;
-  const { textField } = parts;
-  const step = textField.readOnly ? undefined : goStep(stepsOf(editor, chapter), isForth, chapter.text);
-  chapter.text = step?.text ?? chapter.text;
-  textField.value = chapter.text;
-  if (!step) return;
-  textField.setSelectionRange(step.caret, step.caret);
-  // A field that gets the focus brings its caret into sight.
-  textField.blur();
-  textField.focus();
-  reader.stop();
-  noteEdit(editor);
+export function stepField(editor: NovelEditor, name: Written, isForth: boolean): void {
+  const { chapter } = editor;
+  const field = fieldOf(editor, name);
+  // A word that is being composed is written with this, so that it can come again.
+  field.blur();
+  const step = field.readOnly ? undefined : goStep(stepsOf(editor, chapter, name), isForth, chapter[name]);
+  field.value = step?.text ?? chapter[name];
+  if (step) {
+    field.setSelectionRange(step.caret, step.caret);
+    put(editor, chapter, name, step.text);
+  }
+  // Brings the caret into sight.
+  field.focus();
 }
 
 type Work = "polish" | "write";
@@ -408,7 +419,7 @@ function goOn(editor: NovelEditor, chapter: OpenedChapter, next: OpenedChapter):
   const revision = revisions.get(chapter.id);
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
-  if (!hasGrown) steps.delete(chapter.id);
+  if (!hasGrown) steps.text.delete(chapter.id);
   if (revision !== undefined && hasGrown) revisions.set(chapter.id, revision + rest);
   else if (!own.has(chapter.id)) setRevision(editor, chapter, null);
   Object.assign(chapter, {
