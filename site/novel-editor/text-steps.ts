@@ -22,7 +22,8 @@ export function noteStep(steps: TextSteps, before: string, after: string, caret:
   let at = 0;
   while (at < most && before.charCodeAt(at) === after.charCodeAt(at)) at++;
   // As mere slices they would each hold the whole text in memory.
-  const [added, removed] = structuredClone([after.slice(at, after.length - end), before.slice(at, before.length - end)]);
+  const added = structuredClone(after.slice(at, after.length - end));
+  const removed = structuredClone(before.slice(at, before.length - end));
   steps.undone = [];
   const last = steps.done.at(-1);
   if (!isTyped || !last?.isOpen || !join(last, at, added, removed))
