@@ -1,4 +1,4 @@
-import type { Bond, BondMemory } from "../../contract/library";
+import type { Bond, BondMemory, Turn } from "../../contract/library";
 import { asDanger, keepEntries } from "../../kit/dialogs";
 import { option, selectField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
@@ -7,6 +7,7 @@ import { passageOf, plainProse, showTexts } from "../../kit/reply-text";
 import { avatar, dialog, field, when } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
+import { startOf } from "../../story/plain-text";
 import {
   addMemory,
   correctMemory,
@@ -150,17 +151,13 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   // Many scenes call somebody only 他 or 她. Whoever was there knows which ones the two shared.
   const later = save.turns.slice(placeOf(bond.origin.turnId) + 1).filter(turn => !turn.replicaHideAnswer);
   if (later.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
+  // The opened list is as wide as its longest line, and would reach out of the screen with its scroll bar.
+  const nameOf = ({ title, action }: Turn) => startOf([title, action].filter(Boolean).join(" · "), 50);
   const box = dialog(
     "带入后续经历",
     html`
       <p class="l-muted">请选择同一分支中与对方亲历的片段，并核对拟带入的事实。</p>
-      ${selectField(
-        "turn",
-        "来源回合",
-        html`${later.map(({ id, title, action }) =>
-          option(id, [title, action].filter(Boolean).join(" · "), id === later.at(-1)?.id, "no"),
-        )}`,
-      )}
+      ${selectField("turn", "来源回合", html`${later.map(turn => option(turn.id, nameOf(turn), false, "no"))}`)}
       <blockquote class="bd-excerpt" translate="no"></blockquote>
       ${field("text", "双方实际知道的共同经历", "", true)}`,
     async form => {
@@ -178,8 +175,11 @@ export function importLater(ctx: PageContext, bond: Bond): void {
     showTexts(box);
   };
   select.addEventListener("change", show);
-  show();
+  // Words that were left here come again with the turn that they are about. Without any, the newest is chosen.
+  select.value = "";
   keepEntries(ctx, box, bond.id);
+  select.value ||= later.at(-1)?.id ?? "";
+  show();
 }
 
 /** A few shared memories to look at, or to keep as a picture. */
