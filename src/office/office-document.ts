@@ -70,10 +70,11 @@ function block(token: MarkedToken, cite: Cite): Markup | false {
 
 /** Numbers, dates and names of so many signs stand in one piece, however many columns there are. */
 const LONGEST_WHOLE = 12;
+const MARKS = /\*|\[S\d+:L\d+\]/g;
 
 function table({ header, rows }: Tokens.Table, cite: Cite): Markup {
   const look = ({ text, align }: Tokens.TableCell) =>
-    html`data-align="${align}" class="${text.length <= LONGEST_WHOLE && "whole"}"`;
+    html`data-align="${align}" class="${text.replace(MARKS, "").length <= LONGEST_WHOLE && "whole"}"`;
   return html`<table><thead><tr>${header.map(cell => html`<th ${look(cell)}>${spans(cell.tokens, cite)}</th>`)}</tr></thead>
     <tbody>${rows.map(cells => html`<tr>${cells.map(cell => html`<td ${look(cell)}>${spans(cell.tokens, cite)}</td>`)}</tr>`)}</tbody></table>`;
 }
