@@ -98,7 +98,7 @@ test("a folder, a goal and materials become a document whose citations can be fo
   await act("validate").click();
   await page.getByText("引用越界：[S9:L1]").waitFor();
 
-  // As the application proposes it: by the goal.
+  // A name too long for its list.
   const named = path("写一份海塘周报，先列风险，每个数字注明来源。.docx");
   app.answers.push(named);
   await act("export").click();

@@ -47,6 +47,13 @@ export function blocksOf(text: string): Block[] {
   }
 }
 
+/** A deliverable's own title: the first heading, if no other stands as high. */
+export function titleIn(text: string): string | undefined {
+  const [first, ...others] = blocksOf(text).flatMap(block => (isTable(block) || !block.level ? [] : [block]));
+  const isTitle = first && others.every(({ level }) => Number(level) > Number(first.level));
+  return isTitle ? textOf(first.words).replaceAll("\n", " ") : undefined;
+}
+
 /** A line without the signs of Markdown, but for the sign or number that begins a list's item. */
 export function textOfLine(line: string): string {
   const text = line.replace(/^ *#{1,6} +(?=\S)/, "");

@@ -68,7 +68,10 @@ export function createExports({ permissions, desktop, documentsFolder }: ExportP
     async exportText({ format, text, ...request }: SaveRequest & { format?: unknown; text?: unknown }) {
       if (typeof format !== "string" || !exportFormats.includes(format)) throw new Error("导出格式不受支持");
       if (!isFilledText(text, LONGEST_TEXT)) throw new Error(EMPTY_OR_LARGE);
-      return save(request, format, name => makeDocument(format, text, name));
+      // The task's title is what was asked for.
+      const { titleIn } = await import("./document-text");
+      const title = titleIn(text) || request.title;
+      return save({ ...request, title }, format, name => makeDocument(format, text, name));
     },
 
     async exportDefinition({ definition, ...request }: SaveRequest & { definition?: unknown }) {

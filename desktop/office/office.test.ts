@@ -230,6 +230,11 @@ test("deliverables are written where the user says, and begin in the documents w
   const file = await act("export", { workspaceId, title: `报告/${"长".repeat(80)}`, format: "txt", text: "潮" });
   expect(file).toMatchObject({ name: `报告-${"长".repeat(62)}.txt`, size: 3 });
   expect(await act("reveal", { id: file.id })).toBe(true);
+  const names = { "# 潮汐**报告**\n## 一、结论": "潮汐报告.md", "## 一、结论\n## 二、潮位": "写周报.md" };
+  for (const [text, name] of Object.entries(names)) {
+    answers.push(join(project, "{name}"));
+    expect(await act("export", { workspaceId, title: "写周报", format: "md", text })).toMatchObject({ name });
+  }
   answers.push(join(project, "a.pdf"));
   await expect(act("export", { workspaceId, format: "txt", text: "潮" })).rejects.toThrow("文件名应以 .txt结尾");
   rmSync(project, { recursive: true });
