@@ -94,16 +94,25 @@ const decks: [what: string, text: string, slides: string[]][] = [
     `# 一\nLa marée monte jusqu'aux marches de l'observatoire.\n${"🌊".repeat(43)}`,
     [`一\nLa marée monte jusqu'aux marches de l'observatoire.\n${"🌊".repeat(43)}`],
   ],
-  ["more than a slide holds", `# 一\n${"潮水。".repeat(14 * 8)}灯`, [`一\n${"潮水。".repeat(14 * 8)}`, "一（续）\n灯"]],
+  [
+    "a total that still fits",
+    `# 一\n单位：元\n\n| 额 |\n|---|\n${"| 5 |\n".repeat(9)}| 45 |`,
+    [`一\n单位：元\n额\n${"5\n".repeat(9)}45`],
+  ],
+  [
+    "more than a slide holds",
+    `# 一\n${"潮水。".repeat(14 * 10)}灯`,
+    [`一\n${"潮水。".repeat(14 * 8)}`, `一（续）\n${"潮水。".repeat(14 * 2)}灯`],
+  ],
   [
     "a paragraph that fits on the next slide",
-    `# 一\n${"潮".repeat(42 * 5)}\n\n${"灯".repeat(42 * 5)}`,
-    [`一\n${"潮".repeat(42 * 5)}`, `一（续）\n${"灯".repeat(42 * 5)}`],
+    `# 一\n${"潮".repeat(42 * 6)}\n\n${"灯".repeat(42 * 6)}`,
+    [`一\n${"潮".repeat(42 * 6)}`, `一（续）\n${"灯".repeat(42 * 6)}`],
   ],
   [
     "an amount where a slide ends",
-    `# 一\n${"潮".repeat(80 * 4 + 13)} 4,560 元`,
-    [`一\n${"潮".repeat(80 * 4)}`, `一（续）\n${"潮".repeat(13)} 4,560 元`],
+    `# 一\n${"潮".repeat(80 * 4 + 13)} 4,560 元\n\n灯\n\n塔`,
+    [`一\n${"潮".repeat(80 * 4)}`, `一（续）\n${"潮".repeat(13)} 4,560 元\n灯\n塔`],
   ],
   [
     "Markdown",
@@ -133,15 +142,16 @@ test("lists on slides have real signs and numbers, and bold words are bold", asy
 test("a table's amounts stay in their column, also on its further slides", async () => {
   const bytes = await make(
     "pptx",
-    `| 项 | 预算 | 支出 |\n|---|--:|--:|\n${"| 灯 | 1 | 2 |\n".repeat(9)}| 合计 | | 18 |`,
+    `| 项 | 预算 | 支出 |\n|---|--:|--:|\n${"| 灯 | 1 | 2 |\n".repeat(12)}| 合计 | | 24 |`,
   );
   const rows = ((await member(bytes, "ppt/slides/slide2.xml")) ?? "").split("<a:tr ").slice(1);
   const cells = rows.map(row => row.split("<a:tc>").slice(1));
   expect(cells.map(row => row.map(cell => /<a:t>(.*?)</.exec(cell)?.[1] ?? ""))).toEqual([
     ["项", "预算", "支出"],
-    ["合计", "", "18"],
+    ...Array(3).fill(["灯", "1", "2"]),
+    ["合计", "", "24"],
   ]);
-  expect(cells[1]?.map(cell => cell.includes('algn="r"'))).toEqual([false, true, true]);
+  expect(cells.at(-1)?.map(cell => cell.includes('algn="r"'))).toEqual([false, true, true]);
 });
 
 test("amounts stand in one piece, however long the cells beside them are", async () => {

@@ -6,6 +6,8 @@ import { fitTable, widthOf } from "./table-widths";
 /** What a line takes of a slide. */
 const LINE = inches(0.5);
 const SLIDE = 8 * LINE;
+/** What its body has room for. The end of a section takes that rather than a slide of its own. */
+const FULL_SLIDE = 10 * LINE;
 /** What a row of a table takes, and each of its lines. */
 const ROW_MARGINS = inches(0.1);
 const ROW_LINE = inches(0.3);
@@ -65,21 +67,28 @@ interface Row {
 function pagesOf(blocks: Block[]): Shape[][] {
   let page: Shape[] = [];
   const pages = [page];
+  const parts = blocks.map(block => (isTable(block) ? rowsOf(block) : sentencesOf(block)));
+  let rest = sum(parts.map(heightOf));
   const makeRoom = (height: number) => {
-    const taken = page.reduce((sum, shape) => sum + shape.height, 0);
-    if (taken > 0 && taken + height > SLIDE) pages.push((page = []));
+    const taken = sum(page.map(shape => shape.height));
+    if (taken > 0 && taken + height > SLIDE && taken + rest > FULL_SLIDE) pages.push((page = []));
   };
-  for (const block of blocks) {
-    const pieces = isTable(block) ? rowsOf(block) : sentencesOf(block);
-    const height = pieces.reduce((sum, piece) => sum + piece.height, pieces[0]?.frame?.height ?? 0);
+  for (const pieces of parts) {
+    const height = heightOf(pieces);
     if (height <= SLIDE) makeRoom(height);
     for (const piece of pieces) {
       makeRoom(piece.height);
       add(piece, page);
+      rest -= piece === pieces[0] ? heightOf([piece]) : piece.height;
     }
   }
   return pages;
 }
+
+/** A table's with its header. */
+const heightOf = (pieces: Piece[]): number => sum(pieces.map(({ height }) => height)) + (pieces[0]?.frame?.height ?? 0);
+
+const sum = (heights: number[]): number => heights.reduce((all, one) => all + one, 0);
 
 function add(piece: Piece, page: Shape[]): void {
   const last = page.at(-1);
