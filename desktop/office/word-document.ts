@@ -90,7 +90,8 @@ function table(block: Table): string {
   const rows = block.rows.map((cells, number) => {
     const set = cells.map((words, at) => {
       const align = block.align[at];
-      const look = `<w:pStyle w:val="TableText"/>${align ? `<w:jc w:val="${align}"/>` : ""}`;
+      // The size is the paragraph's too: a new row takes it from there.
+      const look = `<w:pStyle w:val="TableText"/>${align ? `<w:jc w:val="${align}"/>` : ""}<w:rPr><w:sz w:val="${size}"/></w:rPr>`;
       return `<w:tc><w:tcPr><w:tcW w:w="${columns[at]}" w:type="dxa"/></w:tcPr><w:p><w:pPr>${look}</w:pPr>${runs(words, { bold: number === 0, size })}</w:p></w:tc>`;
     });
     const isShort = cells.every(words => textOf(words).length < LONG_CELL);
