@@ -158,13 +158,13 @@ export function makeDeck(slides: string[]): Part[] {
     {
       name: LAYOUT,
       type: "presentationml.slideLayout",
-      xml: `<p:sldLayout ${NAMESPACES} type="obj">${tree(places).replace("<p:cSld>", '<p:cSld name="标题和内容">')}</p:sldLayout>`,
+      xml: `<p:sldLayout ${NAMESPACES} type="tx">${tree(places).replace("<p:cSld>", '<p:cSld name="标题和内容">')}</p:sldLayout>`,
       uses: [MASTER],
     },
     {
       name: MASTER,
       type: "presentationml.slideMaster",
-      xml: `<p:sldMaster ${NAMESPACES}>${tree(places, background)}<p:clrMap bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" accent1="accent1" accent2="accent2" accent3="accent3" accent4="accent4" accent5="accent5" accent6="accent6" hlink="hlink" folHlink="folHlink"/><p:sldLayoutIdLst><p:sldLayoutId id="${FIRST_MASTER + 1}" r:id="rId1"/></p:sldLayoutIdLst><p:txStyles><p:titleStyle><a:lvl1pPr><a:defRPr sz="${TITLE_SIZE}" b="1">${ink("tx2")}</a:defRPr></a:lvl1pPr></p:titleStyle><p:bodyStyle>${LEVELS}</p:bodyStyle></p:txStyles></p:sldMaster>`,
+      xml: `<p:sldMaster ${NAMESPACES}>${tree(places, background)}<p:clrMap bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" accent1="accent1" accent2="accent2" accent3="accent3" accent4="accent4" accent5="accent5" accent6="accent6" hlink="hlink" folHlink="folHlink"/><p:sldLayoutIdLst><p:sldLayoutId id="${FIRST_MASTER + 1}" r:id="rId1"/></p:sldLayoutIdLst><p:txStyles><p:titleStyle><a:lvl1pPr algn="l"><a:defRPr sz="${TITLE_SIZE}" b="1">${ink("tx2")}</a:defRPr></a:lvl1pPr></p:titleStyle><p:bodyStyle>${LEVELS}</p:bodyStyle></p:txStyles></p:sldMaster>`,
       uses: [LAYOUT, THEME],
     },
     { name: THEME, type: "theme", xml: theme() },
