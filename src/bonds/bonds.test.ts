@@ -147,6 +147,8 @@ test("one letter comes at a time, counted before it is asked for", async () => {
   ]);
   await checkLetters(db, at(13));
   expect(bonds[1]?.messages).toMatchObject([{ text: "北堤今早没有雾。", kind: "letter" }]);
+  const days = bonds.map(({ mail }, index) => (Number(mail.next) - at(12 + index).getTime()) / 86_400_000);
+  expect(days, "what didn't come is tried again a day later").toEqual([1, 7]);
   Object.assign(bonds[1] ?? {}, { mail: schedule, messages: [] });
   chat.mockImplementation(async ({ onCut }) => {
     onCut?.("limit");

@@ -108,7 +108,9 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const schedule = { ...usual, ...bond.mail };
   const period = monthOf(date);
   const used = (schedule.period === period ? (schedule.used ?? 0) : 0) + 1;
-  const counted = { ...schedule, period, used, next: date.getTime() + schedule.days * DAY_MS };
+  const nextIn = (days: number) => date.getTime() + days * DAY_MS;
+  // Until it has come: whatever ends its writing, the letter is due again a day later.
+  const counted = { ...schedule, period, used, next: nextIn(1) };
   await writes.change(bond, { mail: counted });
   const messages = bondMessages(bond, request(schedule.tokens));
   let isCut = false;
@@ -130,6 +132,7 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const at = stamp();
   await writes.turn(writes =>
     writes.change(bond, {
+      mail: { ...usual, ...bond.mail, next: nextIn(bond.mail?.days ?? usual.days) },
       messages: [...bond.messages, { id: uid(), role: "assistant", text, at, kind: "letter" }],
       updatedAt: at,
     }),

@@ -61,7 +61,9 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
 export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): void {
   const box = dialog(
     memory ? "更正共同记忆" : "添加共同记忆",
-    field("text", "角色可以记住的事情", memory?.text, true),
+    html`${field("text", "角色可以记住的事情", memory?.text, true)}${
+      memory?.messageId && html`<p class="l-muted">更正后，对方记得的是这里写下的内容，原消息不再发给模型。</p>`
+    }`,
     async form => {
       const text = trimmedEntry(form, "text");
       await changeBond(ctx, bond, now =>
