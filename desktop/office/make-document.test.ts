@@ -2,17 +2,19 @@ import Archive from "jszip";
 import { expect, test } from "vitest";
 import { extract } from "./extract-text";
 import { makeDocument } from "./make-document";
-import { column, tableRows } from "./spreadsheet";
+import { column, tablesIn } from "./spreadsheet";
 
 const make = async (format: string, text: string) => Buffer.from(await makeDocument(format, text, "渡船报告"));
 const member = async (bytes: Buffer, name: string) => (await Archive.loadAsync(bytes)).file(name)?.async("string");
 
 test("rows come from pipe tables and tabs, and columns have letters", () => {
-  expect(tableRows("| 船 | 数 |\n|:--|--:|\n| 渡\\|船 | 2 |\n\n---\n a\tb \n")).toEqual([
-    ["船", "数"],
-    ["渡\\|船", "2"],
-    ["---"],
-    [" a", "b "],
+  expect(tablesIn("| 船 | 数 |\n|:--|--:|\n| 渡\\|船 | 2 |\n\n---\n a\tb \n")).toEqual([
+    [
+      ["船", "数"],
+      ["渡\\|船", "2"],
+    ],
+    [["---"]],
+    [[" a", "b "]],
   ]);
   expect([0, 25, 26, 701, 702].map(column)).toEqual(["A", "Z", "AA", "ZZ", "AAA"]);
 });
@@ -28,6 +30,15 @@ test("a table opened elsewhere runs no formula, and its amounts can be added up"
   );
   // Excel would look for the amount in column US.
   expect((await make("csv", "-US$7\t+300\t-5%\t(2024)")).toString()).toBe(`\ufeff"'-US$7","300","-5%","(2024)"`);
+});
+
+test("an empty row keeps each table apart from what stands around it", async () => {
+  const text = "\n# 费用\n\n各班\n| 班 | 额 |\n|---|--:|\n| 701 | 5 [S1:L2] |\n\n| 项 |\n|---|\n| 船 |\n\n说明\n\n完";
+  const rows = ["费用", "各班", "", "班,额", "701,5,[S1:L2]", "", "项", "船", "", "说明", "完"];
+  expect((await make("csv", text)).toString().slice(1).replaceAll('"', "").split("\r\n")).toEqual(rows);
+  const cells = (await extract(await make("xlsx", text), "a.xlsx")).split("\n").slice(1);
+  expect(cells.map(row => row.replace(/[A-Z]\d+=/g, "").replaceAll("\t", ","))).toEqual(rows);
+  expect(cells.at(-1)).toBe("A11=完");
 });
 
 const documents: [text: string, words: string, look: RegExp][] = [
@@ -187,8 +198,8 @@ test("an amount in 亿 has room for all its figures", async () => {
 test("what no table or presentation can be made of holds nobody up", async () => {
   const stuck = `|${" ".repeat(199_000)}雾`;
   const started = process.cpuUsage();
-  expect(tableRows(stuck)).toEqual([["雾"]]);
-  tableRows(`${" |".repeat(100_000)}x`);
+  expect(tablesIn(stuck)).toEqual([[["雾"]]]);
+  tablesIn(`${" |".repeat(100_000)}x`);
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(1000);
   await expect(makeDocument("pptx", "# 潮\n".repeat(40_000), "")).rejects.toThrow("请导出为 DOCX。");
   const nested = `${"- ".repeat(5000)}雾`;

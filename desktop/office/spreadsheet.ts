@@ -50,24 +50,35 @@ export async function makeWorkbook(text: string, title: string): Promise<Uint8Ar
   );
 }
 
-/** Rows of Markdown tables and lines with tabs, a list of cells each. */
-export function tableRows(text: string): string[][] {
-  return text
-    .split(/\r?\n/)
-    .filter(line => line.trim() && !/^\|?[\s:|-]+\|$/.test(line.trim()))
-    .map(line => {
-      const row = line.trim();
-      if (!row.startsWith("|")) return line.split("\t");
-      return row
-        .replace(/^\||(?<!\\)\|$/g, "")
-        .split(/(?<!\\)\|/)
-        .map(cell => cell.trim());
-    });
+/** Each table of Markdown or lines with tabs, and the lines between two, as rows of cells. */
+export function tablesIn(text: string): string[][][] {
+  const tables: string[][][] = [];
+  let isInTable: boolean | undefined;
+  for (const line of text.split(/\r?\n/)) {
+    const row = line.trim();
+    if (!row && isInTable) isInTable = undefined;
+    if (!row || /^\|?[\s:|-]+\|$/.test(row)) continue;
+    const isRow = row.startsWith("|") || line.includes("\t");
+    if (isRow !== isInTable) tables.push([]);
+    isInTable = isRow;
+    tables.at(-1)?.push(row.startsWith("|") ? cellsOf(row) : line.split("\t"));
+  }
+  return tables;
 }
 
-/** The same without the signs of Markdown. An amount that names its source stands alone, and that behind its row. */
-function plainRows(text: string): string[][] {
-  const rows = tableRows(text).map(cells => cells.map(cell => textOfLine(cell).replaceAll("\n", " ")));
+const cellsOf = (row: string): string[] =>
+  row
+    .replace(/^\||(?<!\\)\|$/g, "")
+    .split(/(?<!\\)\|/)
+    .map(cell => cell.trim());
+
+/** Programs sort and filter all rows that touch each other, so an empty one stands around each table. */
+const plainRows = (text: string): string[][] =>
+  tablesIn(text).flatMap((rows, at) => [...(at > 0 ? [[]] : []), ...plainTable(rows)]);
+
+/** Rows without the signs of Markdown. An amount that names its source stands alone, and that behind its row. */
+function plainTable(marked: string[][]): string[][] {
+  const rows = marked.map(cells => cells.map(cell => textOfLine(cell).replaceAll("\n", " ")));
   const width = rows.reduce((most, { length }) => Math.max(most, length), 0);
   return rows.map(cells => {
     const sources: string[] = [];
