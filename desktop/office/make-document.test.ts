@@ -48,7 +48,7 @@ const documents: [text: string, words: string, look: RegExp][] = [
   [
     "- [x] 票\n- 灯\n  1. 船\n\n     港\n  2. [ ] 塔",
     "✓\t票\n灯\n船\n港\n☐ 塔",
-    /票.*<w:numPr>.*"400".*灯.*"800".*船.*"800".*港/,
+    /"400".*票.*<w:ilvl w:val="0".*灯.*<w:ilvl w:val="1".*船.*"800".*港/,
   ],
   ["> 潮\n\n---", "潮\n", /<w:left .*潮.*<w:bottom /],
   [
@@ -66,13 +66,42 @@ test.each(documents)("a Word document of %j", async (text, words, look) => {
   expect(await member(bytes, "word/document.xml")).toMatch(look);
 });
 
-test("the lists of a Word document have the numbers that were written", async () => {
-  const bytes = await make("docx", "3. 船\n   1. 帆\n4. 灯\n7. 潮\n\n雾\n\n0. 港\n\n---\n\n99999. 塔");
-  const starts = (await member(bytes, "word/numbering.xml"))?.matchAll(/<w:start w:val="(\d+)"/g) ?? [];
-  const lists = (await member(bytes, "word/document.xml"))?.matchAll(/<w:numId w:val="(\d+)"/g) ?? [];
-  const numbers = [...starts].map(([, start]) => Number(start));
-  expect([...lists].map(([, id]) => numbers[Number(id) - 1])).toEqual([3, 1, 3, 7]);
-  expect(await extract(bytes, "a.docx")).toMatch(/\n0\.\t港\n\n99999\.\t塔$/);
+const lists: [what: string, text: string][] = [
+  ["that leave numbers out", "2. 船\n5. 灯\n7. 潮\n   1. 帆\n8. 港"],
+  ["within each other", "1. 船\n   1. 帆\n   2. 桨\n      1. 柄\n2. 灯\n   1. 塔\n\n1. 潮\n   1. 汐"],
+  ["of several kinds", "1. 船\n   1. 帆\n2. 灯\n   - 塔\n     1. 窗\n3. 潮\n   1. 汐\n   - 雾\n   2. 风\n- 港\n4. 岸"],
+  ["with words between them", "1. 船\n   1. 帆\n\n      潮\n   2. 桨\n\n   雾\n\n   1. 灯\n\n岸\n\n2. 港\n\n   3. 塔"],
+];
+test.each(lists)("Word counts lists %s as they were written", async (_what, text) => {
+  const bytes = await make("docx", text);
+  const numbering = (await member(bytes, "word/numbering.xml")) ?? "";
+  const levelsOf = (xml = "") =>
+    [...xml.matchAll(/<w:lvl w:ilvl="(\d)"><w:start w:val="(\d+)"\/><w:numFmt w:val="(\w+)"/g)].map(
+      ([, level, start, format]) => [level, { start: Number(start), format }] as const,
+    );
+  const counts = new Map<string, (number | undefined)[]>();
+  const begun = new Set<string>();
+  const written = [];
+  const items = (await member(bytes, "word/document.xml"))?.matchAll(/<w:ilvl w:val="(\d)"\/><w:numId w:val="(\d+)"/g);
+  for (const [, level = "", id] of items ?? []) {
+    const [, root = "", own] =
+      new RegExp(`<w:num w:numId="${id}"><w:abstractNumId w:val="(\\d+)"/>(.*?)</w:num>`).exec(numbering) ?? [];
+    const [shared] = new RegExp(`<w:abstractNum w:abstractNumId="${root}">.*?</w:abstractNum>`).exec(numbering) ?? [];
+    const { start, format } = new Map([...levelsOf(shared), ...levelsOf(own)]).get(level) ?? { start: 0 };
+    // Lists with one root count together, and a list's own start holds from its first item on.
+    const count = counts.get(root)?.slice(0, Number(level) + 1) ?? [];
+    const isNew = own && !begun.has(`${id} ${level}`);
+    begun.add(`${id} ${level}`);
+    const last = isNew ? undefined : count[Number(level)];
+    count[Number(level)] = last === undefined ? start : last + 1;
+    counts.set(root, count);
+    written.push(format === "bullet" ? "-" : `${count[Number(level)]}.`);
+  }
+  expect(written).toEqual(text.match(/^ *(?:-|\d+\.)(?= )/gm)?.map(sign => sign.trim()));
+});
+
+test("numbers that Word can't count to are typed", async () => {
+  expect(await extract(await make("docx", "0. 港\n\n---\n\n99999. 塔"), "a.docx")).toBe("0.\t港\n\n99999.\t塔");
 });
 
 test("a workbook holds numbers as numbers and everything else as text", async () => {
@@ -186,7 +215,7 @@ test("Office programs open what is far too long for them", async () => {
   await expect(make("xlsx", "|1".repeat(16_385))).rejects.toThrow("一行最多 16384 格");
   const lists = await member(await make("docx", "1. 船\n\n灯\n\n".repeat(2100)), "word/document.xml");
   expect(lists?.match(/<w:numId w:val="\d+"/g)?.at(-1)).toBe('<w:numId w:val="2046"');
-  expect(lists?.match(/>1\.<\/w:t><w:tab/g)).toHaveLength(2100 - 2045);
+  expect(lists?.match(/>1\.<\/w:t><w:tab/g)).toHaveLength(2100 - 2046);
 });
 
 test("an amount in 亿 has room for all its figures", async () => {

@@ -44,42 +44,88 @@ export async function makeWordDocument(text: string, title: string): Promise<Uin
 /** Word numbers no paragraph of a list beyond this. */
 const MOST_LISTS = 2046;
 
-/** Numbers the lists. Word counts on by itself, so a new one begins wherever a number doesn't follow from the last. */
+/** What an item begins with where the program writes it. */
+type Mark = number | "•";
+
+interface List {
+  id: number;
+  /** The list around it, whose numbers go on when somebody raises an item. */
+  root?: List;
+  /** What its own levels begin with. */
+  starts: Mark[];
+  /** What the program would write next, by level. A list shares it with those within. */
+  next: Mark[];
+}
+
+/** Numbers the lists. Programs count by themselves, so a new one begins only where a mark doesn't follow. */
 function createLists() {
-  const starts: number[] = [];
-  const open: { id: number; next: number }[] = [];
+  const lists: List[] = [];
+  /** By level, the last list of numbers and that of bullets, the newer one first. */
+  const open: List[][] = [];
   return {
     /** Undefined for what must be typed. */
-    idOf(depth: number, sign: Paragraph["sign"]): number | undefined {
-      if (sign === "•") return 1;
-      if (typeof sign !== "number") return undefined;
-      const isNext = open[depth]?.next === sign;
-      if (!isNext && starts.length === MOST_LISTS - 1) return undefined;
-      const id = (isNext && open[depth]?.id) || starts.push(sign) + 1;
-      open[depth] = { id, next: sign + 1 };
-      return id;
+    placeOf(depth: number, sign: Paragraph["sign"]): { id: number; level: number } | undefined {
+      if (typeof sign !== "number" && sign !== "•") return undefined;
+      const level = depth - 1;
+      const last = open[level] ?? [];
+      const around = open[level - 1]?.[0];
+      const follows = ({ next, starts }: List) => (next[level] ?? starts[level] ?? sign) === sign;
+      let list = [...last, ...(around ? [around] : [])].find(follows);
+      if (!list) {
+        if (lists.length === MOST_LISTS) return undefined;
+        list = { id: lists.length + 1, root: around?.root ?? around, starts: [], next: around?.next ?? [] };
+        lists.push(list);
+      }
+      list.starts[level] ??= sign;
+      // Below each item, deeper levels are counted anew.
+      list.next.length = level;
+      list.next[level] = typeof sign === "number" ? sign + 1 : sign;
+      open.length = level;
+      open[level] = [list, ...last.filter(({ starts }) => typeof starts[level] !== typeof sign)];
+      return { id: list.id, level };
     },
     xml: (): string => {
-      const level = (id: number, start: number, format: string, text: string) =>
-        `<w:abstractNum w:abstractNumId="${id}"><w:multiLevelType w:val="singleLevel"/><w:lvl w:ilvl="0"><w:start w:val="${start}"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/><w:lvlJc w:val="left"/></w:lvl></w:abstractNum>`;
-      const lists = [level(0, 1, "bullet", "•"), ...starts.map((start, at) => level(at + 1, start, "decimal", "%1."))];
-      const ids = lists.map((_, id) => `<w:num w:numId="${id + 1}"><w:abstractNumId w:val="${id}"/></w:num>`);
-      return `<w:numbering ${WORD}>${lists.join("")}${ids.join("")}</w:numbering>`;
+      const roots = lists.filter(({ root }) => !root).map(rootXml);
+      return `<w:numbering ${WORD}>${roots.join("")}${lists.map(listXml).join("")}</w:numbering>`;
     },
   };
 }
 
+/** All that Word has, so that somebody can go on below what was written. */
+const LEVELS = 9;
+
+function rootXml({ id, starts }: List): string {
+  const below = starts.at(-1) === "•" ? "•" : 1;
+  const levels = Array.from({ length: LEVELS }, (_, at) => levelXml(starts[at] ?? below, at));
+  return `<w:abstractNum w:abstractNumId="${id}"><w:multiLevelType w:val="multilevel"/>${levels.join("")}</w:abstractNum>`;
+}
+
+function listXml({ id, root, starts }: List): string {
+  const own = starts.map(
+    (mark, at) =>
+      `<w:lvlOverride w:ilvl="${at}"><w:startOverride w:val="${mark === "•" ? 1 : mark}"/>${levelXml(mark, at)}</w:lvlOverride>`,
+  );
+  return `<w:num w:numId="${id}"><w:abstractNumId w:val="${root?.id ?? id}"/>${root ? own.join("") : ""}</w:num>`;
+}
+
+function levelXml(mark: Mark, level: number): string {
+  const [start, format, text] = mark === "•" ? [1, "bullet", mark] : [mark, "decimal", `%${level + 1}.`];
+  return `<w:lvl w:ilvl="${level}"><w:start w:val="${start}"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/><w:lvlJc w:val="left"/><w:pPr>${indent(level + 1, STEP)}</w:pPr></w:lvl>`;
+}
+
+const indent = (depth: number, hanging: number): string => `<w:ind w:left="${depth * STEP}" w:hanging="${hanging}"/>`;
+
 function paragraph({ words, depth, isQuoted, level, isRule, sign }: Paragraph, lists: ReturnType<typeof createLists>) {
-  const list = lists.idOf(depth, sign);
+  const place = lists.placeOf(depth, sign);
   const grey = 'w:val="single" w:color="BFBFBF"';
   const borders = `${isQuoted ? `<w:left ${grey} w:sz="12" w:space="8"/>` : ""}${isRule ? `<w:bottom ${grey} w:sz="6" w:space="1"/>` : ""}`;
   const look = [
     level && `<w:pStyle w:val="Heading${level}"/>`,
-    list && `<w:numPr><w:ilvl w:val="0"/><w:numId w:val="${list}"/></w:numPr>`,
+    place && `<w:numPr><w:ilvl w:val="${place.level}"/><w:numId w:val="${place.id}"/></w:numPr>`,
     borders && `<w:pBdr>${borders}</w:pBdr>`,
-    depth > 0 && `<w:ind w:left="${depth * STEP}" w:hanging="${sign === undefined ? 0 : STEP}"/>`,
+    depth > 0 && !place && indent(depth, sign === undefined ? 0 : STEP),
   ];
-  const typed = sign === undefined || list ? [] : [{ text: `${sign}${typeof sign === "number" ? "." : ""}\t` }];
+  const typed = sign === undefined || place ? [] : [{ text: `${sign}${typeof sign === "number" ? "." : ""}\t` }];
   return `<w:p><w:pPr>${look.filter(Boolean).join("")}</w:pPr>${runs([...typed, ...words])}</w:p>`;
 }
 
