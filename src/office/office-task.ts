@@ -341,6 +341,7 @@ function goOn(page: OfficePage, task: OfficeTask): void {
   const { calls, budget } = task;
   const body = html`<div class="of-form">
     <p>已完成步骤将复用。当前已调用 ${calls} 次。</p>
+    ${correctionsNote(page, task)}
     ${numberField("budget", "累计模型调用上限", Math.min(40, Math.max(budget, calls + 3)), Math.max(1, calls), 40)}
   </div>`;
   popup("继续未完成的步骤", body, "继续执行", async form => {
@@ -348,6 +349,17 @@ function goOn(page: OfficePage, task: OfficeTask): void {
     void runInSight(page, task);
   });
 }
+
+/** A run writes its draft from what its steps gave, and knows nothing of what somebody has changed in the last one. */
+const correctionsNote = (page: OfficePage, { versions }: OfficeTask): Markup | false =>
+  versions.slice(-1).some(version => version.origin === "人工修订" || hasUnsaved(page, version)) &&
+  html`<p>新草稿不含你做过的修改，改过的版本可在「版本差异」中查看。</p>`;
+
+/** Whether the form on a version holds a text that nobody has saved. */
+const hasUnsaved = ({ ctx }: OfficePage, { id }: OfficeVersion): boolean =>
+  Object.entries(ctx.db.settings.unsentEntries ?? {}).some(
+    ([form, { text }]) => form.startsWith(`${id},`) && !!text?.text.trim(),
+  );
 
 function copyTask(page: OfficePage, task: OfficeTask): void {
   const { ctx, store, popup, show } = page;
@@ -394,6 +406,7 @@ function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {
   const body = html`<div class="of-form">
     ${textField("wish", "修订要求", { required: true, max: 3000, rows: 5, face: "hand", value: step.instruction })}
     <p class="s-note">这个步骤及其下游会重新运行。其他已交付的岗位结果将复用。${task.sources.length > 0 && task.versions.length > 0 && "材料沿用先前读到的内容。"}</p>
+    ${correctionsNote(page, task)}
   </div>`;
   const box = page.popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
     returnStep(task, id, entry(form, "wish"));
@@ -413,18 +426,19 @@ const keepExport = (
     patch.exports = [{ ...file, version, time: Date.now() }, ...task.exports];
   });
 
-function exportVersion(page: OfficePage, task: OfficeTask, { id: versionId, text }: OfficeVersion): void {
+function exportVersion(page: OfficePage, task: OfficeTask, version: OfficeVersion): void {
   const { ctx, popup, ask } = page;
   const body = html`<div class="of-form">
     ${selectField("format", "文件格式", html`${formats.map(([format, label]) => option(format, label))}`)}
     <p class="s-note">Excel 按 Markdown 表格或制表符分列。PowerPoint 按 Markdown 标题分页，长段落自动续页。</p>
+    ${hasUnsaved(page, version) && html`<p>「编辑」中还有未保存的修改，不会写进文件。</p>`}
   </div>`;
   popup("导出交付文件", body, "选择保存位置", async form => {
     const { workspaceId, title } = task;
     const format = entry(form, "format") as ExportFormat;
-    const file = await ask("export", { workspaceId, title, format, text });
+    const file = await ask("export", { workspaceId, title, format, text: version.text });
     if (!file) return;
-    await keepExport(page, task, versionId, file);
+    await keepExport(page, task, version.id, file);
     ctx.toast(`已导出 ${file.name}`);
   });
 }
