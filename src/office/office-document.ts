@@ -12,10 +12,10 @@ export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
   const lineCounts = sources.map(({ text }) => linesOf(text).length);
   const leadsTo = (source: number, line: number) => line >= 1 && line <= (lineCounts[source - 1] ?? 0);
   return text =>
-    html`${text.split(/(\[S\d+:L\d+\])/).map((piece, at) => {
-      const [, source, line] = (at % 2 === 1 && /^\[S(\d+):L(\d+)\]$/.exec(piece)) || [];
+    html`${text.split(/(\[S\d+:L\d+\][\p{Pe}\p{Pf}\p{Po}]{0,3})/u).map((piece, at) => {
+      const [, name, source, line, end] = (at % 2 === 1 && /^(\[S(\d+):L(\d+)\])(.*)$/.exec(piece)) || [];
       return leadsTo(Number(source), Number(line))
-        ? html`<button type="button" class="of-cite" data-act="cite" data-id="${Number(source)},${Number(line)}">${piece}</button>`
+        ? html`<span class="of-cited"><button type="button" class="of-cite" data-act="cite" data-id="${Number(source)},${Number(line)}">${name}</button>${end}</span>`
         : piece;
     })}`;
 }
