@@ -4,6 +4,7 @@ import { sound } from "../stand-in/model-answers";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
+import { weigh } from "./weigh";
 
 let profile: string;
 let service: ModelService;
@@ -285,6 +286,14 @@ test("quotes close up with the signs beside them, and are narrow in other langua
   for (const pair of ["：“", "。”", "：「", "。」", "？”", "），", "》，", "！」", "」。"])
     expect([pair, await width(pair)]).toEqual([pair, expect.closeTo(1.5, 1)]);
   expect(await width("’")).toBeLessThan(0.4);
+});
+
+test("a story that has been left is there again, and none of its page was held meanwhile", async () => {
+  await read("近岸");
+  const before = await weigh(page);
+  for (const save of ["远岸", "长卷", "断线", "合窗", "近岸"] as const) await read(save);
+  await page.locator(".wr-session[aria-pressed=true]", { hasText: "近岸" }).waitFor();
+  expect((await weigh(page)).nodes).toBeLessThan(1.1 * before.nodes);
 });
 
 test("a reader without a model is led to one and goes on writing", async () => {

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openWeb, type WebPage } from "./web-page";
+import { weigh } from "./weigh";
 
 let web: WebPage;
 beforeAll(async () => void (web = await openWeb()));
@@ -176,13 +177,6 @@ test("announcements that a reader knows don't open by themselves again, and a ne
 test("pages and dialogs that have been left leave nothing behind", async () => {
   const { another } = web;
   const { page, visit } = await another(true);
-  const tools = await page.context().newCDPSession(page);
-  await tools.send("Performance.enable");
-  const weigh = async () => {
-    for (let time = 0; time < 3; time++) await tools.send("HeapProfiler.collectGarbage");
-    const { metrics } = await tools.send("Performance.getMetrics");
-    return Object.fromEntries(metrics.map(({ name, value }) => [name, value]));
-  };
   await visit("/forum", "reader@example.com");
   const posts = page.locator(".l-posts button");
   const read = async (from: number, to: number) => {
@@ -195,8 +189,9 @@ test("pages and dialogs that have been left leave nothing behind", async () => {
       await page.goBack();
       await posts.first().waitFor();
     }
-    return weigh();
+    return weigh(page);
   };
   const [before, after] = [await read(0, 3), await read(3, 9)];
-  for (const what of ["Nodes", "JSEventListeners"]) expect(after[what]).toBeLessThan(1.1 * Number(before[what]));
+  expect(after.nodes).toBeLessThan(1.1 * before.nodes);
+  expect(after.listeners).toBeLessThan(1.1 * before.listeners);
 });

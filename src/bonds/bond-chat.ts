@@ -57,7 +57,8 @@ interface View {
   isWaiting: boolean;
 }
 
-const views = new WeakMap<HTMLElement, View>();
+/** By the section that holds it, with which it goes. */
+const views = new WeakMap<Element, View>();
 
 /** Draws the page of companions, or brings the one that stands there up to date. */
 export function bonds(ctx: PageContext): void {
@@ -73,8 +74,8 @@ export function bonds(ctx: PageContext): void {
     characterLibrary(ctx, cards, page.cards, () => bonds(ctx), leave);
     return;
   }
-  const known = views.get(ctx.root);
-  const view = known?.section.parentNode === ctx.root ? known : openView(ctx, page);
+  const [section] = ctx.root.children;
+  const view = (section && views.get(section)) ?? openView(ctx, page);
   if (view.isComposing) {
     view.isWaiting = true;
     return;
@@ -110,7 +111,7 @@ function openView(ctx: PageContext, page: BondsPage): View {
   const view: View = { ctx, page, section: ctx.root, isComposing: false, isWaiting: false };
   const section = stage(ctx, nothing, actsOf(view), target => onInput(view, target));
   view.section = section;
-  views.set(ctx.root, view);
+  views.set(section, view);
   // Before the page is drawn with what has waited for the word.
   onSearch(section, field => search(view, field));
   section.addEventListener("compositionstart", () => void (view.isComposing = true));

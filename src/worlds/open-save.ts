@@ -9,8 +9,6 @@ export interface OpenSave {
   hasOpenSide: boolean;
   /** Where its reader was, and in which turn. */
   position?: { turnId: string; offset: number };
-  /** Where the position is being followed. */
-  area?: Element;
   /** The newest turn, when it was read as it arrived. */
   arrived?: Turn;
   /** The reply that the model is writing. It goes on when the reader is closed. */

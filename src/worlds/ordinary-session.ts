@@ -238,11 +238,14 @@ export async function prepareDisplay(save: Save, host: Element, redraw: () => vo
   if (hasChanged) redraw();
 }
 
+/** Where the position is being followed. */
+const followed = new WeakSet<Element>();
+
 /** Goes to where the save was left; after a new turn to that turn, its beginning first when it is long. */
 export function rememberReadingPosition(save: Save, area: HTMLElement): void {
   const turn = latestTurn(save);
   const open = openSave(save);
-  const isNew = open.area !== area;
+  const isNew = !followed.has(area);
   if (open.position?.turnId === turn.id) {
     if (isNew) area.scrollTop = open.position.offset;
   } else if (save.turns.length > 1) showNewest(area);
@@ -251,7 +254,7 @@ export function rememberReadingPosition(save: Save, area: HTMLElement): void {
   };
   record();
   if (!isNew) return;
-  open.area = area;
+  followed.add(area);
   keepWhileResized(area);
   area.addEventListener("scroll", () => area.isConnected && record(), { passive: true });
 }

@@ -56,8 +56,8 @@ interface Reader extends HistoryPlace {
   newest?: Turn;
 }
 
-/** The reader that a page root holds, or held last. */
-const readers = new WeakMap<HTMLElement, Reader>();
+/** By the section that holds it, with which it goes. */
+const readers = new WeakMap<Element, Reader>();
 
 /** Draws the reader of a save into the page's root, or brings the one that stands there up to date. */
 export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void {
@@ -86,8 +86,9 @@ export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void
 
 /** The reader of a save, as long as the page holds it, also behind another page of the rail. */
 function presentReader(ctx: PageContext, save: Save): Reader | undefined {
-  const reader = readers.get(ctx.root);
-  return reader?.save === save && reader.section.parentNode === ctx.root ? reader : undefined;
+  const [section] = ctx.root.children;
+  const reader = section && readers.get(section);
+  return reader?.save === save ? reader : undefined;
 }
 
 /** For what has changed while the user may have gone on to another page. */
@@ -114,7 +115,7 @@ function openReader(place: ReaderPlace): Reader {
   section.addEventListener("beforeinput", () =>
     section.addEventListener("input", holdEnd(reader.section), { once: true }),
   );
-  readers.set(place.ctx.root, reader);
+  readers.set(section, reader);
   return reader;
 }
 
