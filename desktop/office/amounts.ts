@@ -1,5 +1,5 @@
 /** A number that a spreadsheet can add up. */
-export interface Amount {
+interface Amount {
   value: string;
   /** Shows it as it was written. */
   format: string;
@@ -15,9 +15,9 @@ const scales: Record<string, number> = { "%": 0.01, 万: 10_000, 亿: 100_000_00
 /** More figures than a spreadsheet remembers make the number of a card. */
 const MOST_FIGURES = 15;
 
-/** Dates, "007", "(2)", "(2024)", "(300元)" and "+8613800138000" are none. */
+/** Dates, "007", "101，102", "(2)", "(2024)", "(300元)" and "+8613800138000" are none. */
 export function readAmount(written: string): Amount | undefined {
-  const text = written.replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)).replace("−", "-");
+  const text = written.replace(/(?!，)[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)).replace("−", "-");
   const inBrackets = /^\((?!(?:\d\d?|(?:19|20)\d\d)\))([^-+元]+)\)$/.exec(text)?.[1];
   const parts = AMOUNT.exec(inBrackets ?? text);
   if (!parts) return undefined;
