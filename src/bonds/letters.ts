@@ -132,7 +132,7 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const at = stamp();
   await writes.turn(writes =>
     writes.change(bond, {
-      mail: { ...usual, ...bond.mail, next: nextIn(bond.mail?.days ?? usual.days) },
+      mail: bond.mail && { ...bond.mail, next: nextIn(bond.mail.days) },
       messages: [...bond.messages, { id: uid(), role: "assistant", text, at, kind: "letter" }],
       updatedAt: at,
     }),
