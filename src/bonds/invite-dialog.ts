@@ -117,7 +117,7 @@ function preview({ save, character, turn, visits }: Encounter): Markup {
         <div class="wr-prose" translate="no">${passageOf(turn.text)}${later.map(
           visit => html`<p>${visit.title} · ${visit.action}</p>`,
         )}</div>
-        <p class="l-muted">没有列出的共同经历，可以之后在「共同记忆」里选入。</p>
+        <p class="l-muted">这里没有列出的共同经历，之后可以在vozi的「共同记忆」里选入。</p>
       </details>
     </div>`;
 }

@@ -211,7 +211,7 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
         <summary>查看相遇原文和后续共同经历</summary>
         ${told(save.book, turn)}
         ${later.length > 0 && html`<div class="wr-prose">${later.map(({ title, action }) => html`<p>${title} · ${action}</p>`)}</div>`}
-        <p class="l-muted">没有列出的共同经历，可以之后在「共同记忆」里选入。</p>
+        <p class="l-muted">这里没有列出的共同经历，之后可以在vozi的「共同记忆」里选入。</p>
       </details>
       <h3>共同记忆</h3>
       <blockquote class="wr-memory">${
