@@ -17,7 +17,9 @@ const MOST_FIGURES = 15;
 
 /** Dates, "007", "101，102", "(2)", "(2024)", "(300元)" and "+8613800138000" are none. */
 export function readAmount(written: string): Amount | undefined {
-  const text = written.replace(/(?!，)[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)).replace("−", "-");
+  const text = written
+    .replace(/(?!，)[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace("−", "-");
   const inBrackets = /^\((?!(?:\d\d?|(?:19|20)\d\d)\))([^-+元]+)\)$/.exec(text)?.[1];
   const parts = AMOUNT.exec(inBrackets ?? text);
   if (!parts) return undefined;
