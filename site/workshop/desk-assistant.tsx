@@ -19,8 +19,6 @@ import type { DeskChapters } from "./desk-state";
 export interface Wishes {
   /** Beyond a chapter's goal. */
   directorInstruction: string;
-  /** The one with which a model was asked last. */
-  asked: string;
   /** By type, such as "text". Without one, the page's own is taken. */
   chosenModels: Record<string, string>;
 }
@@ -28,12 +26,7 @@ export interface Wishes {
 export type Assistant = ReturnType<typeof useAssistant>;
 
 /** Models that work for the desk, one task at a time, until its result has been taken or set aside. */
-export function useAssistant(
-  page: DeskProps,
-  { row, current, brief }: DeskChapters,
-  wishes: Wishes,
-  onWish: (wishes: Wishes) => void,
-) {
+export function useAssistant(page: DeskProps, { row, current, brief }: DeskChapters, wishes: Wishes) {
   const { work, jobs = [], capabilities, busy, locked, onGenerate } = page;
   const { directorInstruction, chosenModels } = wishes;
   const [setAsideJobs, setSetAsideJobs] = useState<string[]>([]);
@@ -65,10 +58,7 @@ export function useAssistant(
       const question = questionFor(action);
       return generationLocked || !capabilities?.text || !question
         ? undefined
-        : () => {
-            requestGeneration(action, ...question);
-            onWish({ ...wishes, asked: directorInstruction });
-          };
+        : () => requestGeneration(action, ...question);
     },
   };
 }

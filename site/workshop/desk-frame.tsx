@@ -34,11 +34,8 @@ function ProductionDesk(props: DeskProps) {
   return <DeskOfWork key={props.work.id} page={props} {...{ zoom, setZoom }} />;
 }
 
-const noWishes: Wishes = { directorInstruction: "", asked: "", chosenModels: {} };
-
-/** What a model has been asked with doesn't come back another day: it would be heeded there unseen. */
-const wordsIn = (wishes: Wishes): Wishes | undefined =>
-  ["", wishes.asked].includes(wishes.directorInstruction) ? undefined : wishes;
+const noWishes: Wishes = { directorInstruction: "", chosenModels: {} };
+const wordsIn = (wishes: Wishes) => (wishes.directorInstruction ? wishes : undefined);
 
 /** The page behind the desk rests. */
 function useWholeWindow(): void {
@@ -66,11 +63,12 @@ function DeskOfWork({ page, zoom, setZoom }: WorkParts) {
   const { view, switchView, chapters, setProductionField } = desk;
   const written = useWords(`director ${work.id}`, noWishes, wordsIn);
   const wishes = usePart(written, state => state);
-  const setWishes = (wishes: Wishes) => change(written, wishes);
-  const assistant = useAssistant(page, chapters, wishes, setWishes);
+  const assistant = useAssistant(page, chapters, wishes);
   const { candidate } = assistant;
   const { dir } = useLanguage();
-  const [panel, setPanel] = useState<DeskPanel>("edit");
+  const [chosenPanel, setPanel] = useState<DeskPanel>();
+  // Models heed wishes wherever they are asked, so whoever comes back sees them first.
+  const panel = chosenPanel ?? (wishes === noWishes ? "edit" : "director");
   const [pan, setPan] = useState(restingCanvas.pan);
   const [hasPen, setPen] = useState(false);
 
@@ -178,7 +176,9 @@ function DeskOfWork({ page, zoom, setZoom }: WorkParts) {
               onChange={notes => desk.setContentField("character_notes", notes)}
             />
           )}
-          {panel === "director" && <DirectorPanel {...{ page, assistant, wishes }} onWish={setWishes} />}
+          {panel === "director" && (
+            <DirectorPanel {...{ page, assistant, wishes }} onWish={wishes => change(written, wishes)} />
+          )}
           {panel === "jobs" && <DeskJobs page={page} />}
           {panel === "project" && page.children}
         </div>

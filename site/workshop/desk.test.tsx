@@ -148,6 +148,19 @@ test("a card that is only pressed changes nothing, and one that is pulled does o
   expect(shown.content.production?.positions).toEqual({ "1": { x: -2000, y: 240 } });
 });
 
+test("a wish to models stays with its work also when they were asked, and whoever comes back sees it", async () => {
+  const { after, press, draw } = await open(novel("礁石", "甲"));
+  const wish = () => one<HTMLTextAreaElement>("[aria-label=导演指令]");
+  await press("AI 助手");
+  await after(() => write(wish(), "慢一点"));
+  await press("AI 起草当前章节");
+  expect([...marks.values()]).toEqual([expect.objectContaining({ directorInstruction: "慢一点" })]);
+  await draw({}, novel("渡口", "丙"));
+  expect(wish()).toBeNull();
+  await draw();
+  expect(wish().value).toBe("慢一点");
+});
+
 test("models are asked with the wish or the chapter's goal, and for nothing more while a result waits", async () => {
   const work = novel("灯塔", "甲");
   const step = { title: "起草", instruction: "对白短。", index: 0, action: "draft", completed: false } as const;
@@ -161,17 +174,12 @@ test("models are asked with the wish or the chapter's goal, and for nothing more
   await press("执行这一步 · 先报价");
   await press("生成章节大纲");
   await after(() => write(one<HTMLTextAreaElement>(".lpb-panel textarea"), "慢一点"));
-  expect([...marks.values()]).toEqual([expect.objectContaining({ directorInstruction: "慢一点" })]);
   await press("AI 起草当前章节");
-  await press("执行这一步 · 先报价");
-  // Another day it would be heeded unseen.
-  expect([marks.size, one<HTMLTextAreaElement>(".lpb-panel textarea").value]).toEqual([0, "慢一点"]);
   expect(calls.onGenerate.mock.calls).toEqual([
     ["draft", 0, "写他数灯", undefined],
     ["draft", 0, "对白短。", undefined],
     ["outline", 0, work.summary, undefined],
     ["draft", 0, "慢一点", undefined],
-    ["draft", 0, "对白短。", undefined],
   ]);
   const job = { id: "j", action: "draft", status: "running", version: 3, progress: 40, applied_at: null, error: "" };
   await draw({ jobs: [job as GenerationJob] });
