@@ -268,6 +268,7 @@ inEachHome({ books, saves }, home => {
     const openPictures = () => page.getByTitle("为这条剧情生成或导入图片").last().click();
     await openPictures();
     await description.fill("雾里的灯");
+    await page.getByLabel("画面风格").selectOption("水彩手绘");
     const { x, y } = (await page.locator("dialog[open]").boundingBox()) as { x: number; y: number };
     await page.mouse.click(x + 3, y + 3);
     // Nor does a selection that ends beside it close it.
@@ -280,6 +281,7 @@ inEachHome({ books, saves }, home => {
     await description.waitFor({ state: "detached" });
     await openPictures();
     expect(await description.inputValue()).toBe("雾里的灯");
+    expect(await page.getByLabel("画面风格").inputValue()).toBe("水彩手绘");
     await page.keyboard.press("Escape");
   });
 

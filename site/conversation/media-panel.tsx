@@ -21,6 +21,7 @@ import "./media-panel.css";
 
 /** What is to be painted. */
 export interface Picture {
+  style: string;
   prompt: string;
   people: ScenePerson[];
 }
@@ -56,8 +57,10 @@ const kinds = {
   },
 } as const;
 
-const styles = ["跟随作品", "写实电影", "日系动画", "东方幻想", "现代都市", "中世纪奇幻", "水彩手绘"];
+const styles = ["跟随作品", "写实电影", "日系动画", "东方幻想", "现代都市", "中世纪奇幻", "水彩手绘"] as const;
 const voices = ["alloy", "nova", "shimmer", "onyx", "echo", "fable"];
+
+export const noPicture: Picture = { style: styles[0], prompt: "", people: [] };
 
 type Answer = { items: ReplyMedia[] };
 
@@ -289,8 +292,7 @@ const Cost = ({ points, hasOwnModel, also = "" }: { points?: number; hasOwnModel
 
 function PictureForm(props: PictureFormProps) {
   const { answer, isResting, importButton, hasOwnModel, onMake, run, path, scope, picture } = props;
-  const { prompt, people } = usePart(picture, state => state);
-  const [style, setStyle] = useState(styles[0]);
+  const { style, prompt, people } = usePart(picture, state => state);
   /** The people whom the book's scenes share, once the panel has changed them. */
   const [saved, setSaved] = useState<ScenePerson[]>();
 
@@ -320,7 +322,7 @@ function PictureForm(props: PictureFormProps) {
     <>
       <label className="ui-field">
         画面风格
-        <select value={style} disabled={isResting} onChange={event => setStyle(event.target.value)}>
+        <select value={style} disabled={isResting} onChange={event => change(picture, { style: event.target.value })}>
           {styles.map(name => (
             <option key={name}>{name}</option>
           ))}

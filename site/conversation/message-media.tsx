@@ -3,12 +3,12 @@ import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow } from "../../contract/play";
 import type { Store } from "../controls/store";
-import { MediaPanel, type MediaPanelProps, type Picture } from "./media-panel";
+import { MediaPanel, type MediaPanelProps, noPicture, type Picture } from "./media-panel";
 
 /** The two tools under a reply that open its pictures and its sounds. */
 export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "onClose">) {
   const [kind, setKind] = useState<ReplyMedia["kind"] | null>(null);
-  const [picture] = useState<Store<Picture>>(() => ({ state: { prompt: "", people: [] }, listeners: new Set() }));
+  const [picture] = useState<Store<Picture>>(() => ({ state: noPicture, listeners: new Set() }));
   return (
     <>
       <button type="button" className="wr-btn text" title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
