@@ -64,12 +64,11 @@ export function open(request: NovelRequest, onClose?: () => void): void {
 
 async function askToClose(dialog: HTMLDialogElement): Promise<void> {
   const { unsaved } = dialog.dataset;
-  const mayGo =
-    !unsaved ||
-    (unsaved === "edits"
-      ? await ask("关闭前舍弃尚未保存的小说修改？", "舍弃修改")
-      : await ask("关闭前舍弃还没有采用的 AI 修订稿？", "舍弃修订稿"));
-  if (mayGo) dialog.close();
+  const [question, answer] =
+    unsaved === "edits"
+      ? ["关闭前舍弃尚未保存的小说修改？", "舍弃修改"]
+      : ["关闭前舍弃还没有采用的 AI 修订稿？", "舍弃修订稿"];
+  if (!unsaved || (await ask(question, answer))) dialog.close();
 }
 
 /** What was saved comes back with the keyboard; what wasn't would be gone with the window. */
