@@ -42,13 +42,14 @@ test("an author is asked before their words give way to a model's, told which ha
 });
 
 test("nobody is asked for a work in which nothing stands but the name that it was given", async () => {
-  const payload = { opening: "窗外有岛。" };
+  const payload = { name: "海图", opening: "窗外有岛。" };
   vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { field: "all", payload } }));
   vi.mocked(ask).mockClear();
   const editor = editorWith();
   setAppField(editor, "name", "未命名作品");
   await aiFillAll(editor);
   expect([editor.state.config.opening_statement, vi.mocked(ask).mock.calls]).toEqual(["窗外有岛。", []]);
+  expect(editor.state.assist.notice).not.toContain("替换");
 });
 
 test("one is asked before later words go back with a model's", () => {

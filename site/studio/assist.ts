@@ -40,8 +40,7 @@ function modelFields({ ownModel, state }: WorkEditor): Pick<FillRequest, "model"
 
 /** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
-  const isNamed = !GIVEN_NAME.test(editor.state.app.name);
-  const written = labelsOf(editor, field => field !== "name" || isNamed);
+  const written = labelsOf(editor);
   if (written && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
   const { app, config: settings, wishes } = editor.state;
   const request: FillRequest = {
@@ -59,16 +58,17 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
     ...(Array.isArray(world) && world.length > 0 && { world_book: world.map(entryOf) }),
   };
   const given: Record<string, unknown> = { ...answer.payload, world: Array.isArray(world) && world };
-  const names = labelsOf(editor, field => hasWords(given[field]));
+  const names = labelsOf(editor, given);
   replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
   const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
   changeAssist(editor, { notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`) });
 }
 
-/** Names those of some fields in which something stands. */
-function labelsOf({ state }: WorkEditor, isMeant: (field: string) => boolean): string {
+/** Names the fields in which the author has written, of all or of those that a model has written, too. */
+function labelsOf({ state }: WorkEditor, given: Record<string, unknown> = appFieldLabels): string {
   const story: Record<string, unknown> = storyContext(state, 1, 1);
-  const written = Object.entries(appFieldLabels).filter(([field]) => hasWords(story[field]) && isMeant(field));
+  if (GIVEN_NAME.test(state.app.name)) story.name = "";
+  const written = Object.entries(appFieldLabels).filter(([field]) => hasWords(story[field]) && hasWords(given[field]));
   return written.map(([, label]) => label).join("、");
 }
 
