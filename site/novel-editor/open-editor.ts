@@ -234,7 +234,7 @@ function noteUnsaved({ dialog, edits, savedEdits, revisions, own, keeper, novel,
   keeper.keep(unsaved ? { novel, told, revisions, own, isSaved: edits === savedEdits } : null);
 }
 
-export function noteEdit(editor: NovelEditor): void {
+function noteEdit(editor: NovelEditor): void {
   editor.edits++;
   noteUnsaved(editor);
   tell(editor, UNSAVED);
