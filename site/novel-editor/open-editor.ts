@@ -419,9 +419,10 @@ function goOn(editor: NovelEditor, chapter: OpenedChapter, next: OpenedChapter):
   const revision = revisions.get(chapter.id);
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
-  if (!hasGrown) steps.text.delete(chapter.id);
-  if (revision !== undefined && hasGrown) revisions.set(chapter.id, revision + rest);
-  else if (!own.has(chapter.id)) setRevision(editor, chapter, null);
+  if (!hasGrown) {
+    steps.text.delete(chapter.id);
+    if (!own.has(chapter.id)) setRevision(editor, chapter, null);
+  } else if (revision !== undefined) revisions.set(chapter.id, revision + rest);
   Object.assign(chapter, {
     text: hasGrown ? chapter.text + rest : next.text,
     turnIds: next.turnIds,
