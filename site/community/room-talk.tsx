@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useRef } from "react";
+import { memo, useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import type { RoomMessage } from "../../contract/online";
 import { dayAndTime, hourOf } from "../../kit/dates";
 import { speak } from "../../kit/speak";
@@ -98,6 +98,11 @@ const Messages = memo(function Messages({ said, sent, reader, name, today }: Mes
   const isReadingEnd = useRef(true);
   const top = useRef(0);
   const heard = useRef(said.length);
+  /** Whoever scrolls back before the browser has told of this leaves the end, too. */
+  const goToEnd = useCallback((outer: HTMLDivElement) => {
+    outer.scrollTop = outer.scrollHeight;
+    top.current = outer.scrollTop;
+  }, []);
 
   // As a live region, the whole room would be read out when it opens.
   useEffect(() => {
@@ -111,7 +116,7 @@ const Messages = memo(function Messages({ said, sent, reader, name, today }: Mes
     const [outer, inner] = [box.current, list.current];
     if (!outer || !inner) return undefined;
     const observer = new ResizeObserver(() => {
-      if (isReadingEnd.current) outer.scrollTop = outer.scrollHeight;
+      if (isReadingEnd.current) goToEnd(outer);
     });
     observer.observe(outer);
     observer.observe(inner);
@@ -120,12 +125,12 @@ const Messages = memo(function Messages({ said, sent, reader, name, today }: Mes
       observer.disconnect();
       place.end();
     };
-  }, []);
+  }, [goToEnd]);
   useLayoutEffect(() => {
     if (sent.length === 0 || !box.current) return;
     isReadingEnd.current = true;
-    box.current.scrollTop = box.current.scrollHeight;
-  }, [sent]);
+    goToEnd(box.current);
+  }, [sent, goToEnd]);
 
   return (
     <div
