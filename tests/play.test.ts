@@ -99,6 +99,7 @@ inEachHome({ books, saves }, home => {
     await until(async () => (await messages()).length === before.length);
     home.models.reply("她合上了簿子。");
     await tool("她翻开潮汐簿。", "↻ 刷新").click();
+    await press("重新生成");
     await says("她合上了簿子。");
     await page.getByText("已刷新这条回复。").waitFor();
     expect(await actions()).toEqual(["2", "问她昨夜的潮位"]);
@@ -239,7 +240,7 @@ inEachHome({ books, saves }, home => {
     });
   });
 
-  test("what somebody has written into a reply gives way to a model's words only when they say so", async () => {
+  test("a reply gives way to other words only when its reader says so", async () => {
     await tool("钟响了。", "✏ 编辑").click();
     await page.getByLabel("修改回复").fill("钟没有响。");
     await press("保存");
@@ -257,9 +258,13 @@ inEachHome({ books, saves }, home => {
     await refresh.click();
     await press("重新生成");
     await says("雾散了。");
-    // Nobody misses a model's.
+    // A model's own words don't come again either.
     home.models.reply("雾又起了。");
     await tool("雾散了。", "↻ 刷新").click();
+    await refuse();
+    await says("雾散了。");
+    await tool("雾散了。", "↻ 刷新").click();
+    await press("重新生成");
     await says("雾又起了。");
   });
 

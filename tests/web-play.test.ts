@@ -347,6 +347,7 @@ test("a reply that is written anew moves nothing of what stands above it", async
   const place = (await findAction()) ?? 0;
   site.models.reply(slowly("潮涨了。", "灯亮了。"));
   await page.getByRole("button", { name: "刷新" }).last().click();
+  await page.getByRole("button", { name: "重新生成", exact: true }).click();
   for (const words of ["潮涨了", "灯亮了"]) {
     await page.locator(".msg.latest .bubble").getByText(words).waitFor();
     expect(await findAction()).toBeCloseTo(place, 0);
@@ -364,6 +365,7 @@ test("a short reply in place of a long one is in sight, also from the end of tha
   await page.getByRole("button", { name: "回到底部" }).click();
   site.models.reply("潮涨了。");
   await page.getByRole("button", { name: "刷新" }).last().click();
+  await page.getByRole("button", { name: "重新生成", exact: true }).click();
   await page.getByText("已刷新这条回复").waitFor();
   await expect.poll(() => page.locator(".msg.latest .bubble").evaluate(isInSight)).toBe(true);
   site.models.reply();

@@ -77,7 +77,7 @@ export async function saveEdit(play: Play): Promise<void> {
   }
 }
 
-/** Before a reply goes for a new one that nobody has expected, or that can't be written again. */
+/** Before a reply goes for a new one: no model writes the same words again. */
 export const askToReplace = (answer: string): Promise<boolean> =>
   ask("重新生成这条回复？现在的文字会被替换，无法找回。要保留它，请先复制。", answer);
 
