@@ -28,6 +28,7 @@ const saves = {
   长卷: story(12),
   引号: ["他说：“走。”又说：「好。」他问：“谁？”然后（悄悄地），念了《雾》，喊道：「走！」又说「好」。\nHe didn’t go."],
   新客: story(1),
+  迟手: ["雾。"],
 };
 
 const song = {
@@ -135,6 +136,29 @@ test("after a break the words are still there, with what had arrived, and a seco
   expect(await page.getByText("上次未完成的模型草稿").count()).toBe(0);
   expect(await turns().count()).toBe(2);
   await page.getByRole("button", { name: "上船" }).waitFor();
+});
+
+test("choices that have just come in the place of 停止生成 aren't reached by a press that was meant for that", async () => {
+  await read("迟手");
+  const { write, end } = dictate("剪烛");
+  await act("剪烛");
+  await page.getByRole("button", { name: "停止生成" }).waitFor();
+  const first = await page.evaluateHandle(() => ({
+    isReached: new Promise<boolean>(resolve => {
+      new MutationObserver((_changes, observer) => {
+        const choice = document.querySelector(".wr-choices[open] button");
+        if (!choice) return;
+        observer.disconnect();
+        const { x, y } = choice.getBoundingClientRect();
+        resolve(choice.contains(document.elementFromPoint(x + 9, y + 9)));
+      }).observe(document.body, { childList: true, subtree: true });
+    }),
+  }));
+  write("灯亮了。");
+  end();
+  expect(await first.evaluate(({ isReached }) => isReached)).toBe(false);
+  await page.getByRole("button", { name: "上船" }).click();
+  await page.getByText("本篇已完结").waitFor();
 });
 
 const ends: [how: string, save: keyof typeof saves, end: () => Promise<unknown>][] = [
