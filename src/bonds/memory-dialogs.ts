@@ -144,26 +144,27 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
   keepEntries(ctx, box, bond.id);
 }
 
-/** Takes in what the two went through in the same save after they had met. */
+/** Takes in what else the two went through in the same save. */
 export function importLater(ctx: PageContext, bond: Bond): void {
   const save = sourceSave(ctx.db, bond);
   if (!save) throw new Error("来源存档已移除，无法再选择后续经历");
-  const placeOf = (turnId: string) => save.turns.findIndex(({ id }) => id === turnId);
-  if (placeOf(bond.inviteTurn ?? bond.origin.turnId) < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
-  // Many scenes call somebody only 他 or 她. Whoever was there knows which ones the two shared.
-  const later = save.turns.slice(placeOf(bond.origin.turnId) + 1).filter(turn => !turn.replicaHideAnswer);
-  if (later.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
+  const { turnId: metIn } = bond.origin;
+  if (!save.turns.some(({ id }) => id === (bond.inviteTurn ?? metIn)))
+    throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
+  // Scenes often call somebody only 他 or 她, also before their name is told. Whoever was there knows which ones the two shared.
+  const scenes = save.turns.filter(({ id, replicaHideAnswer }) => id !== metIn && !replicaHideAnswer);
+  if (scenes.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
   // The opened list is as wide as its longest line, and would reach out of the screen with its scroll bar.
   const nameOf = ({ title, action }: Turn) => startOf([title, action].filter(Boolean).join(" · "), 50);
   const box = dialog(
     "带入后续经历",
     html`
       <p class="l-muted">请选择同一分支中与对方亲历的片段，并核对拟带入的事实。</p>
-      ${selectField("turn", "来源回合", html`${later.map(turn => option(turn.id, nameOf(turn), false, "no"))}`)}
+      ${selectField("turn", "来源回合", html`${scenes.map(turn => option(turn.id, nameOf(turn), false, "no"))}`)}
       <blockquote class="bd-excerpt" translate="no"></blockquote>
       ${field("text", "双方实际知道的共同经历", "", true)}`,
     async form => {
-      const turn = later.find(({ id }) => id === form.get("turn"));
+      const turn = scenes.find(({ id }) => id === form.get("turn"));
       if (!turn) return;
       await ctx.writes.turn(writes => writes.change(bond, keepMeeting(bond, turn, trimmedEntry(form, "text"))));
       showNewest(ctx, bond);
@@ -173,14 +174,14 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   const select = box.querySelector("select") as HTMLSelectElement;
   const quote = box.querySelector("blockquote") as HTMLElement;
   const show = () => {
-    quote.innerHTML = String(passageOf(later.find(({ id }) => id === select.value)?.text ?? ""));
+    quote.innerHTML = String(passageOf(scenes.find(({ id }) => id === select.value)?.text ?? ""));
     showTexts(box);
   };
   select.addEventListener("change", show);
   // Words that were left here come again with the turn that they are about. Without any, the newest is chosen.
   select.value = "";
   keepEntries(ctx, box, bond.id);
-  select.value ||= later.at(-1)?.id ?? "";
+  select.value ||= scenes.at(-1)?.id ?? "";
   show();
 }
 
