@@ -95,6 +95,17 @@ test("a panel for another bond replaces the first, whose reply goes on without i
   expect(panels[1]?.told).toEqual([{ channel: "companion:profile", payload: { id: "lin", name: "小林" } }]);
 });
 
+test.each([
+  ["chat", []],
+  ["speak", ["companion:abort"]],
+])("of a panel that closes, only a reply goes on: %s", async (op, told) => {
+  await fromMain("companion:open", { id: "wen", name: "闻舟" });
+  const ended = expect(fromPanel("companion:request", op, "在吗？")).rejects.toThrow("已结束本次操作。");
+  await panels[0]?.window.destroy();
+  await ended;
+  expect(main.told.map(({ channel }) => channel)).toEqual(["companion:request", ...told]);
+});
+
 test("what has changed of somebody reaches their panel, and no other one", async () => {
   await fromMain("companion:open", { id: "wen", name: "闻舟" });
   await fromMain("companion:tell", { id: "lin", name: "林苇" });

@@ -67,7 +67,9 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
 
   function forget(window: AppWindow): void {
     if (window !== panel) return;
-    interrupt();
+    // A reply goes on, and stands among the letters when that person's panel opens again.
+    if (job?.op === "chat") letGo();
+    else interrupt();
     panel = null;
     profile = null;
   }
@@ -92,8 +94,6 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
       await panel.show();
       return panel.focus();
     }
-    // A reply goes on, and stands among the letters when the panel turns to that person again.
-    if (job?.op === "chat") letGo();
     close();
     const opening = lastOpening;
     const window = await platform.open({

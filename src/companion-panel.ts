@@ -108,13 +108,17 @@ function keepDraft(): void {
 /** The panel's first person, or what has changed of them. What is being written and chosen stays. */
 function display(next: Profile): void {
   if (!profile) {
-    const draft = localStorage.getItem(draftKey(next)) ?? "";
-    // It was being answered when the panel turned away.
-    const sent = next.history?.findLast(({ role }) => role === "user")?.text;
-    input.value = sent === draft.trim() ? "" : draft;
+    input.value = localStorage.getItem(draftKey(next)) ?? "";
     input.focus();
   }
+  const sent = lastSent(next);
+  const isNew = sent?.id !== lastSent(profile)?.id;
   profile = next;
+  // It was being answered when the panel closed.
+  if (isNew && sent?.text === input.value.trim()) {
+    input.value = "";
+    keepDraft();
+  }
   applyAppearance(next);
   const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;
   redraw(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
@@ -127,6 +131,8 @@ function display(next: Profile): void {
   showControls();
   if (startVoice && !call) void startCall();
 }
+
+const lastSent = (of?: Profile): Letter | undefined => of?.history?.findLast(({ role }) => role === "user");
 
 /** A moving picture would distract, so it gives way to the name. */
 const sealPicture = (address = ""): string =>

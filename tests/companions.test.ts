@@ -220,7 +220,7 @@ test("a card is made of somebody, published, and played", async () => {
 
 test("the small window shows who is here, answers, follows the settings, and goes with the main window's page", async () => {
   await press("澜庭助手");
-  const panel = await driven.otherPage("陪伴聊天");
+  let panel = await driven.otherPage("陪伴聊天");
   await panel.setViewportSize({ width: 390, height: 550 });
   service.reply("灯，干布，两个人的早饭。");
   await panel.getByRole("textbox").fill("明早要去北堤，帮我想想带什么。");
@@ -229,6 +229,22 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.screenshot({ path: "tests/screenshots/bonds-panel.png" });
   expect(await panel.evaluate(() => typeof desktop)).toBe("undefined");
   await until(async () => (await stored()).messages.length === 6);
+  // Closed by mistake, it has lost nothing of what was on its way.
+  let arrive = () => {};
+  const arrival = new Promise<void>(done => (arrive = done));
+  service.reply(() => arrival.then(() => "灯我来拿。"));
+  const { length } = service.requests;
+  await panel.getByRole("textbox").fill("灯重不重？");
+  await panel.getByRole("button", { name: "发送" }).click();
+  await until(() => service.requests.length > length);
+  await panel.close({ runBeforeUnload: true });
+  await until(() => panel.isClosed());
+  await press("澜庭助手");
+  panel = await driven.otherPage("陪伴聊天");
+  await expect.poll(() => panel.getByRole("textbox").inputValue()).toBe("灯重不重？");
+  arrive();
+  await panel.getByText("灯我来拿。").waitFor();
+  expect(await panel.getByRole("textbox").inputValue()).toBe("");
   await press("管理");
   await press("昵称、头像和置顶");
   await page.getByLabel("昵称").fill("阿舟");
