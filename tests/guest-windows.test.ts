@@ -232,7 +232,7 @@ test("an author's own page can fill the screen, though it has no bridge for it",
   await close(page);
 });
 
-test("a window closed in the middle of a reply opens where the story stood, and the shelf has it all", async () => {
+test("a window asks before it closes in the middle of a reply, then opens where the story stood, and the shelf has it all", async () => {
   const texts = (page: Page) => page.locator(".msg:not(.unfinished) .bubble").allInnerTexts();
   const save = { ...play, saveId: "save" };
   const page = await open(save, `/play/${book.id}`);
@@ -242,10 +242,17 @@ test("a window closed in the middle of a reply opens where the story stood, and 
   await page.locator(".msg:not(.unfinished)", { hasText: /门没有锁。\s*上船/ }).waitFor();
   const before = await texts(page);
   service.reply({ fault: "hang" });
-  const count = service.requests.length;
   await say(page, "再等一等");
-  await until(() => service.requests.length > count);
-  await close(page);
+  const half = page.locator(".msg.arriving .bubble", { hasText: /./ });
+  await half.waitFor();
+  for (const answer of ["留下", "离开"]) {
+    expect([await half.count(), service.requests.at(-1)?.isDropped]).toEqual([1, false]);
+    void page.close({ runBeforeUnload: true });
+    const question = await driven.otherPage("未保存的内容");
+    await answerBox(question, answer);
+    await until(() => question.isClosed());
+  }
+  await until(() => page.isClosed());
   await until(() => service.requests.at(-1)?.isDropped ?? false);
   service.reply();
   const again = await open(save, `/play/${book.id}`);

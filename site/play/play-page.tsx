@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../controls/store";
+import { useUnsaved } from "../controls/unsaved";
 import { beginAnew, openConversation } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords, withoutWords } from "../conversation/play-place";
 import { createPlay, type Manner, type Play, playing } from "../conversation/play-state";
@@ -39,11 +40,14 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   const world = usePart(play, state => state.world);
   const alert = usePart(play, state => state.alert);
   const isDraftOnly = usePart(play, state => state.isDraftOnly);
+  const isReading = usePart(play, state => !!state.arriving);
   const navigate = useNavigate();
   const location = useLocation();
   const [brought] = useState(words);
   useVisit(play, brought);
   useOwnWords(play, words);
+  // A reply ends with its window. An online service finishes it for whoever comes back.
+  useUnsaved(isReading && !!host.application);
   useEffect(() => host.application?.onSave(id => void openConversation(play, id)), [host, play]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
