@@ -240,7 +240,7 @@ inEachHome({ books, saves }, home => {
     });
   });
 
-  test("a reply gives way to other words only when its reader says so", async () => {
+  test("what somebody has written into a reply gives way to a model's words only when they say so", async () => {
     await tool("钟响了。", "✏ 编辑").click();
     await page.getByLabel("修改回复").fill("钟没有响。");
     await press("保存");
@@ -258,13 +258,9 @@ inEachHome({ books, saves }, home => {
     await refresh.click();
     await press("重新生成");
     await says("雾散了。");
-    // A model's own words don't come again either.
+    // Nobody who has been told misses a model's.
     home.models.reply("雾又起了。");
     await tool("雾散了。", "↻ 刷新").click();
-    await refuse();
-    await says("雾散了。");
-    await tool("雾散了。", "↻ 刷新").click();
-    await press("重新生成");
     await says("雾又起了。");
   });
 

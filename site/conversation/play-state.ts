@@ -50,6 +50,8 @@ export interface Play extends Store<PlayState> {
   readForm?: () => Promise<Record<string, unknown>>;
   /** Ends what is being written into a message, unless the reader wants to keep it. Absent before the first time. */
   stopEditing?: () => Promise<boolean>;
+  /** The reader has been told that a refreshed reply doesn't come back. */
+  knowsRefresh?: boolean;
   /** Stops the save of a message, which may have to wait for a new reply. */
   saving?: AbortController;
 }
