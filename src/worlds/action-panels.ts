@@ -33,13 +33,13 @@ export function actionPanels(ctx: PageContext, save: Save): Markup {
 const foldsOf = (save: Save): string => `next-${latestTurn(save).id}`;
 
 function choicePanel(ctx: PageContext, save: Save, choices: Choice[], isWriting: boolean): Markup {
-  const { id, flags } = latestTurn(save);
+  const { id, flags, kind } = latestTurn(save);
   const isRunning = !!continuationOf(save);
   const open = availableChoices(save);
   const closed = choices.filter(choice => !open.includes(choice));
   const isFolded = isWriting || prefs(ctx, save.bookId).hideChoices;
   return html`
-    <details class="wr-fold wr-choices" name="${foldsOf(save)}" data-key="${id}" ${!isFolded && "open"}>
+    <details class="wr-fold wr-choices ${kind === "model" && "replied"}" name="${foldsOf(save)}" data-key="${id}" ${!isFolded && "open"}>
       <summary>下一步行动</summary>
       ${open.map(
         ({ label }, index) =>
