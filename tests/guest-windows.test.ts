@@ -243,7 +243,7 @@ test("a window asks before it closes in the middle of a reply, then opens where 
   const before = await texts(page);
   service.reply({ fault: "hang" });
   await say(page, "再等一等");
-  const half = page.locator(".msg.arriving .bubble", { hasText: /./ });
+  const half = page.locator(".msg.arriving .bubble:not(:has(.l-waiting))");
   await half.waitFor();
   for (const answer of ["留下", "离开"]) {
     expect([await half.count(), service.requests.at(-1)?.isDropped]).toEqual([1, false]);
