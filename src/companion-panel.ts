@@ -337,7 +337,8 @@ input.addEventListener("keydown", event => {
   event.preventDefault();
   void submit();
 });
-addEventListener("pagehide", () => call && endCall());
+// What was said is still answered, and stands among the letters.
+addEventListener("pagehide", () => call?.abort());
 
 dropBrokenPictures(document);
 pressOnce();
