@@ -25,7 +25,7 @@ export function readAmount(written: string): Amount | undefined {
   if (!parts) return undefined;
   const [, before = "", currency = "", behind = "", whole = "", fraction = "", gap = "", scale = "", unit = ""] = parts;
   const figures = whole.replaceAll(",", "") + fraction;
-  if ((before && behind) || figures.length > MOST_FIGURES) return undefined;
+  if ((before && behind) || figures.replace(".", "").length > MOST_FIGURES) return undefined;
   const sign = inBrackets ? "-" : before + behind;
   // 0.07 is as near as a computer comes to 7 hundredths.
   const size = scale ? String(Number((Number(figures) * (scales[scale] ?? 1)).toPrecision(MOST_FIGURES))) : figures;

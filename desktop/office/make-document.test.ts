@@ -124,6 +124,14 @@ test("a workbook holds numbers as numbers and everything else as text", async ()
   );
 });
 
+test("amounts add up also where a workbook has no room for so many formats", async () => {
+  const decimals = Array.from({ length: 14 }, (_, at) => `1.${"5".repeat(at + 1)}`);
+  const signs = ["", "¥", "$", "€", "£", "US$", "HK$", "RMB", "CNY", "USD", "EUR", "HKD"];
+  const amounts = signs.flatMap(sign => decimals.flatMap(amount => [`${sign}${amount}`, `${sign}${amount} 元`]));
+  const sheet = await member(await make("xlsx", [...amounts, "1.5"].join("\n")), "xl/worksheets/sheet1.xml");
+  expect(sheet?.match(/<v>1\.5+</g)).toHaveLength(amounts.length + 1);
+});
+
 const decks: [what: string, text: string, slides: string[]][] = [
   ["text before the first heading", "开头\n# 一\n正文", ["渡船报告\n开头", "一\n正文"]],
   ["a heading alone", "# 一\n## 二\n正文", ["一", "二\n正文"]],

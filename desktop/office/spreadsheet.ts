@@ -105,12 +105,13 @@ export function column(index: number): string {
 const FIRST_FORMAT = 2;
 
 function sheetCell(reference: string, text: string, isInTable: boolean, formats: Map<string, number>): string {
-  const amount = formats.size < MOST_FORMATS && readAmount(text);
+  const amount = readAmount(text);
   if (!amount)
     return `<c r="${reference}" t="inlineStr" s="${isInTable ? 1 : 0}"><is><t xml:space="preserve">${escapeXml(text)}</t></is></c>`;
-  const style = formats.get(amount.format) ?? FIRST_FORMAT + formats.size;
-  formats.set(amount.format, style);
-  return `<c r="${reference}" s="${style}"><v>${amount.value}</v></c>`;
+  if (formats.size < MOST_FORMATS && !formats.has(amount.format))
+    formats.set(amount.format, FIRST_FORMAT + formats.size);
+  // One without a format of its own is a plain number, and still adds up.
+  return `<c r="${reference}" s="${formats.get(amount.format) ?? 0}"><v>${amount.value}</v></c>`;
 }
 
 const NARROWEST = 10;
