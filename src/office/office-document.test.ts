@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { citationsOf, documentMarkup } from "./office-document";
+import { citationsOf, documentMarkup, withoutCitations } from "./office-document";
 
 const documents: [text: string, markup: string][] = [
   [
@@ -23,4 +23,13 @@ const documents: [text: string, markup: string][] = [
 ];
 test.each(documents)("%j reads as %s", (text, markup) =>
   expect(documentMarkup(text, citationsOf([])).toString()).toBe(markup),
+);
+
+const cited: [text: string, plain: string][] = [
+  ["收入 **41.2 万元** [S1:L39]，费用持平（[S1:L4][S5:L7]）。", "收入 **41.2 万元**，费用持平。"],
+  ["来源：台账 [S5:L3]-[S5:L7]、发票\n[S2:L1] 灯塔", "来源：台账、发票\n灯塔"],
+  ["| 灯 | [S1:L2] |\n- [ ] 订船 [S3]", "| 灯 | |\n- [ ] 订船"],
+];
+test.each(cited)("%j is %j for those who have none of its sources", (text, plain) =>
+  expect(withoutCitations(text)).toBe(plain),
 );

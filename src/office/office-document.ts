@@ -20,6 +20,13 @@ export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
     })}`;
 }
 
+const CITATIONS = String.raw`\[S\d+(?::L\d+)?\](?:[ ,，、;；~～–—至到-]*\[S\d+(?::L\d+)?\])*`;
+/** Also the brackets around them, and the blanks that parted them from the words. */
+const CITED = new RegExp(String.raw`^${CITATIONS} +|[ \t]*(?:[（(] *${CITATIONS} *[)）]|${CITATIONS})`, "gm");
+
+/** A deliverable for others, who have none of its sources. */
+export const withoutCitations = (text: string): string => text.replace(CITED, "");
+
 const markdown = new Marked({ tokenizer: reportRules });
 
 /** A deliverable as a typeset document. Markup in it is shown, never run. */

@@ -21,7 +21,7 @@ import { button, dotted, mediaUrl } from "../../kit/world-ui";
 import { withEmbeddedMedia } from "../../story/embedded-media";
 import { readAgain, sourceBlock } from "./office-context";
 import { showDiff } from "./office-diff";
-import { citationsOf, documentMarkup } from "./office-document";
+import { citationsOf, documentMarkup, withoutCitations } from "./office-document";
 import { returnStep, validateDraft } from "./office-engine";
 import { scheduleDialog, teachDialog } from "./office-flows";
 import type { OfficePage, TaskTab, ViewState } from "./office-page";
@@ -428,15 +428,18 @@ const keepExport = (
 
 function exportVersion(page: OfficePage, task: OfficeTask, version: OfficeVersion): void {
   const { ctx, popup, ask } = page;
+  const plain = withoutCitations(version.text);
   const body = html`<div class="of-form">
     ${selectField("format", "文件格式", html`${formats.map(([format, label]) => option(format, label))}`)}
     <p class="s-note">Excel 按 Markdown 表格或制表符分列。PowerPoint 按 Markdown 标题分页，长段落自动续页。</p>
+    ${plain !== version.text && tick("plain", "不写入资料引用，例如 [S1:L2]")}
     ${hasUnsaved(page, version) && html`<p>「编辑」中还有未保存的修改，不会写进文件。</p>`}
   </div>`;
   popup("导出交付文件", body, "选择保存位置", async form => {
     const { workspaceId, title } = task;
     const format = entry(form, "format") as ExportFormat;
-    const file = await ask("export", { workspaceId, title, format, text: version.text });
+    const text = entry(form, "plain") ? plain : version.text;
+    const file = await ask("export", { workspaceId, title, format, text });
     if (!file) return;
     await keepExport(page, task, version.id, file);
     ctx.toast(`已导出 ${file.name}`);

@@ -16,7 +16,7 @@ import { configureAppointment, hireActs, usualWorkspace } from "./office-appoint
 import { type BotChats, createBotChats } from "./office-chat";
 import { changeField, chooseSpace, composerActs, moveToFolder, typeInField, workPage } from "./office-composer";
 import { defaultConnection, officeContext } from "./office-context";
-import { documentMarkup } from "./office-document";
+import { documentMarkup, withoutCitations } from "./office-document";
 import { flowPage, nextDue } from "./office-flows";
 import { createScriptTests, type ScriptTests } from "./office-js-tests";
 import { filesHere, type OfficePage, type SubPage, type TaskTab, type ViewState } from "./office-page";
@@ -267,7 +267,7 @@ const OPENING_LENGTH = 500;
 /** A deliverable is known by how it begins: titles are what was asked for. */
 function fileSheet({ id, title, versions }: OfficeTask, ctx: PageContext): Markup {
   const last = versions.at(-1);
-  const opening = startOf(last?.text ?? "", OPENING_LENGTH).replace(/ ?\[S\d+(?::L\d+)?\]/g, "");
+  const opening = withoutCitations(startOf(last?.text ?? "", OPENING_LENGTH));
   return html`<button type="button" class="of-file" data-key="${id}" data-act="task" data-id="${id}">
     <span class="of-leaf" aria-hidden="true" translate="no"><span class="of-opening">${documentMarkup(opening, text => html`${text}`)}</span></span>
     ${ctx.icon("file", 16)}<b translate="no">${title}</b>
