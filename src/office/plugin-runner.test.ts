@@ -12,6 +12,11 @@ const runs: [kind: PluginKind, materials: [name: string, text: string][], output
   ["outline", [["甲", ""]], "未找到匹配行。"],
   ["numbers", [["甲", "四\n４\n4"]], "[S1:L3] 4"],
   [
+    "numbers",
+    [["甲", "4\n".repeat(14)]],
+    `${Array.from({ length: 12 }, (_, at) => `[S1:L${at + 1}] 4\n`).join("")}[S1] 另有 2 行没有列出`,
+  ],
+  [
     "keywords",
     [
       ["甲", "无"],

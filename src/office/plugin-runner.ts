@@ -21,12 +21,12 @@ export function runPlugin(plugin: Runnable, materials: Material[]): string {
   }));
   switch (plugin.kind) {
     case "outline":
-      return pickLines(sources, 3, () => true);
+      return shown(sources.flatMap(source => pickLines(source, () => true).slice(0, 3)));
     case "numbers":
-      return pickLines(sources, 12, line => /[0-9]/.test(line));
+      return searchLines(sources, line => /[0-9]/.test(line));
     case "keywords": {
       const words = plugin.keywords.map(word => word.toLowerCase());
-      return pickLines(sources, 12, line => {
+      return searchLines(sources, line => {
         const text = line.toLowerCase();
         return words.some(word => text.includes(word));
       });
@@ -49,16 +49,24 @@ interface Source {
   mark: string;
 }
 
-function pickLines(sources: Source[], most: number, isWanted: (line: string) => boolean): string {
-  const found = sources.flatMap(({ text, mark }) =>
-    linesOf(text)
-      .map((line, at) => ({ line, at }))
-      .filter(({ line }) => line.trim() !== "" && isWanted(line))
-      .slice(0, most)
-      .map(({ line, at }) => `[${mark}:L${at + 1}] ${startOf(line, 350)}`),
+const shown = (lines: string[]): string => lines.join("\n") || "未找到匹配行。";
+
+/** Most lines that a search shows of a material. How many more it has found is said, or a sum over them would be wrong. */
+const MOST_FOUND = 12;
+
+const searchLines = (sources: Source[], isWanted: (line: string) => boolean): string =>
+  shown(
+    sources.flatMap(source => {
+      const found = pickLines(source, isWanted);
+      const rest = found.length - MOST_FOUND;
+      return rest > 0 ? [...found.slice(0, MOST_FOUND), `[${source.mark}] 另有 ${rest} 行没有列出`] : found;
+    }),
   );
-  return found.join("\n") || "未找到匹配行。";
-}
+
+const pickLines = ({ text, mark }: Source, isWanted: (line: string) => boolean): string[] =>
+  linesOf(text).flatMap((line, at) =>
+    line.trim() !== "" && isWanted(line) ? [`[${mark}:L${at + 1}] ${startOf(line, 350)}`] : [],
+  );
 
 interface Group {
   sum: number;
