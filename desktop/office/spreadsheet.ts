@@ -30,6 +30,7 @@ export async function makeWorkbook(text: string, title: string): Promise<Uint8Ar
     const height = cells.length > 1 ? Math.min(heightOf(cells, widths), HIGHEST) : LINE;
     return `<row r="${index + 1}" ht="${height}">${set.join("")}</row>`;
   });
+  const isWide = widths.reduce((sum, width) => sum + width, 0) > PAGE;
   const columns = widths.map((width, at) => `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"/>`);
   return makePackage(
     [
@@ -42,7 +43,8 @@ export async function makeWorkbook(text: string, title: string): Promise<Uint8Ar
       {
         name: "xl/worksheets/sheet1.xml",
         type: "spreadsheetml.worksheet",
-        xml: `<worksheet xmlns="${SPREADSHEET}"><cols>${columns.join("")}</cols><sheetData>${sheet.join("")}</sheetData></worksheet>`,
+        // Printed, all columns of a row stand on one page.
+        xml: `<worksheet xmlns="${SPREADSHEET}"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr><cols>${columns.join("")}</cols><sheetData>${sheet.join("")}</sheetData><pageSetup paperSize="9" fitToHeight="0" orientation="${isWide ? "landscape" : "portrait"}"/></worksheet>`,
       },
       { name: "xl/styles.xml", type: "spreadsheetml.styles", xml: styles([...formats.keys()]) },
     ],
@@ -114,6 +116,8 @@ function sheetCell(reference: string, text: string, isInTable: boolean, formats:
   return `<c r="${reference}" s="${formats.get(amount.format) ?? 0}"><v>${amount.value}</v></c>`;
 }
 
+/** What an upright page has room for. */
+const PAGE = 90;
 const NARROWEST = 10;
 const WIDEST = 50;
 /** In points. */
