@@ -211,6 +211,18 @@ test.each(cancels)("cancelled with %s, during the call: %s", async (reason, duri
   expect(task.steps).toMatchObject([{ status: "cancelled", error }]);
 });
 
+const fenced: [reply: string, text: string][] = [
+  ["```markdown\n# 潮\n\n```sh\nls\n```\n\n- 灯\n```", "# 潮\n\n```sh\nls\n```\n\n- 灯"],
+  ["```md\n# 潮\n\n- 灯被截", "# 潮\n\n- 灯被截"],
+  ["如下：\n```markdown\n| 灯 |\n|---|\n| 1 |\n```\n以上。", "如下：\n\n| 灯 |\n|---|\n| 1 |\n\n以上。"],
+  ["```sh\nls\n```", "```sh\nls\n```"],
+];
+test.each(fenced)("a model that answers %j delivers %j", async (reply, text) => {
+  const task = createTask(input({ mode: "bot" }));
+  await run(task, async () => reply);
+  expect(task.versions[0]?.text).toBe(text);
+});
+
 test("a bot sees its own materials under their numbers, with its plugins' evidence", async () => {
   const sources = [source("甲.txt", "一", { key: "a" }), source("乙.txt", "预算 42", { key: "b" })];
   const reviewer = bot("核", { sourceIds: ["b"], plugins: ["numbers", "stats"], memory: "先列风险" });

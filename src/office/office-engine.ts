@@ -220,7 +220,7 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
     check();
     if (typeof reply !== "string" || !reply.trim()) throw new Error("模型返回空内容");
     if (reply.length > 180_000) throw new Error("模型输出超过 18 万字，请缩小任务范围");
-    return reply.trim();
+    return withoutFences(reply);
   }
 
   /** A call that was cancelled fails with its own words; why it was cancelled says more. */
@@ -229,6 +229,13 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
 
   return { task, isPluginEnabled, isBotEnabled, readSources, check, log, changed, perform, request };
 }
+
+/**
+ * Many models put a report between the fences of a block of code, where its tables and headings would stay signs and no
+ * citation could be followed. Blocks of code within it keep their own. The end may have been cut off.
+ */
+const withoutFences = (text: string): string => `${text}\n`.replace(FENCED, "\n$1\n").trim();
+const FENCED = /^```(?:markdown|md) *\n((?:(?!```).*\n|```\w.*\n(?:(?!```).*\n)*```\n)*)(?:```\n|(?![\s\S]))/gim;
 
 /** Whoever cancels doesn't wait for files on a drive that is silent. */
 export const unlessCancelled = <Result>(signal: AbortSignal, reading: Result | Promise<Result>): Promise<Result> =>
