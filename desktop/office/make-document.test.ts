@@ -187,6 +187,13 @@ test("lists on slides have real signs and numbers, and bold words are bold", asy
   ]);
 });
 
+test("a list on a slide begins with its own number below another one", async () => {
+  const text = "1. 船\n2. 帆\n   1. 桨\n3. 灯\n   1. 塔\n\n劣势：\n\n1. 潮\n2. 雾\n\n- 港\n\n1. 岸";
+  const slide = await member(await make("pptx", text), "ppt/slides/slide1.xml");
+  const numbers = slide?.match(/(?<=startAt=")\d+|\d+\.\t/g);
+  expect(numbers).toEqual(["1", "2", "1", "3", "1", "1.\t", "2.\t", "1"]);
+});
+
 test("a table's amounts stay in their column, also on its further slides", async () => {
   const bytes = await make(
     "pptx",

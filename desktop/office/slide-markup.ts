@@ -48,7 +48,8 @@ export function drawSlide(heading: string, shapes: Shape[]): string {
     y += shape.height + GAP;
     if ("frame" in shape) return drawTable(shape, at + 3, place);
     if (at === shapes.length - 1) place.height = Math.max(place.height, BODY.y + BODY.height - place.y);
-    return textBox(at + 3, at === 0 ? "body" : undefined, place, shape.paragraphs.map(drawParagraph).join(""));
+    const paragraphs = countable(shape.paragraphs).map(drawParagraph);
+    return textBox(at + 3, at === 0 ? "body" : undefined, place, paragraphs.join(""));
   });
   // A heading alone stands in the middle.
   const place = shapes.length > 0 ? TITLE : { ...TITLE, y: inches(2.9) };
@@ -66,6 +67,24 @@ const frameOf = ({ x, y, width, height }: typeof BODY): string =>
 function textBox(id: number, role: "title" | "body" | undefined, place: typeof BODY, paragraphs: string): string {
   const placeholder = { title: '<p:ph type="title"/>', body: '<p:ph type="body" idx="1"/>', none: "" }[role ?? "none"];
   return `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="${role ?? "text"} ${id}"/><p:cNvSpPr/><p:nvPr>${placeholder}</p:nvPr></p:nvSpPr><p:spPr><a:xfrm>${frameOf(place)}</a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr><p:txBody><a:bodyPr wrap="square" anchor="${role === "title" ? "ctr" : "t"}"><a:normAutofit/></a:bodyPr><a:lstStyle>${role ? "" : LEVELS}</a:lstStyle>${paragraphs}</p:txBody></p:sp>`;
+}
+
+/**
+ * LibreOffice counts on behind words that stand between two lists, and would call the first point of the second one the
+ * third. Such a number is typed.
+ */
+function countable(paragraphs: Paragraph[]): Paragraph[] {
+  /** By depth, the last number that programs write; none behind a bullet. */
+  const last: number[] = [];
+  return paragraphs.map(paragraph => {
+    const { sign, depth } = paragraph;
+    if (typeof sign === "number" && sign <= (last[depth] ?? 0)) return { ...paragraph, sign: `${sign}.` };
+    if (typeof sign === "number" || sign === "•") {
+      last.length = depth;
+      last[depth] = Number(sign) || 0;
+    }
+    return paragraph;
+  });
 }
 
 function drawParagraph({ words, depth, level, sign }: Paragraph): string {
