@@ -47,10 +47,15 @@ export function blocksOf(text: string): Block[] {
   }
 }
 
-/** A deliverable's own title: the first heading, if no other stands as high. */
+/**
+ * A deliverable's own title: the first heading, if no other stands as high. One that stands alone below other words names
+ * only what follows it, unless it is of the highest level.
+ */
 export function titleIn(text: string): string | undefined {
-  const [first, ...others] = blocksOf(text).flatMap(block => (isTable(block) || !block.level ? [] : [block]));
-  const isTitle = first && others.every(({ level }) => Number(level) > Number(first.level));
+  const all = blocksOf(text);
+  const [first, ...others] = all.flatMap(block => (isTable(block) || !block.level ? [] : [block]));
+  const isForAll = first && (first === all[0] || first.level === 1 || others.length > 0);
+  const isTitle = isForAll && others.every(({ level }) => Number(level) > Number(first.level));
   return isTitle ? textOf(first.words).replaceAll("\n", " ") : undefined;
 }
 

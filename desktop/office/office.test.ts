@@ -230,7 +230,13 @@ test("deliverables are written where the user says, and begin in the documents w
   const file = await act("export", { workspaceId, title: `报告/${"长".repeat(80)}`, format: "txt", text: "潮" });
   expect(file).toMatchObject({ name: `报告-${"长".repeat(62)}.txt`, size: 3 });
   expect(await act("reveal", { id: file.id })).toBe(true);
-  const names = { "# 潮汐**报告**\n## 一、结论": "潮汐报告.md", "## 一、结论\n## 二、潮位": "写周报.md" };
+  const names = {
+    "# 潮汐**报告**\n## 一、结论": "潮汐报告.md",
+    "整理如下：\n\n# 潮汐报告": "潮汐报告.md",
+    "整理如下：\n\n## 潮汐报告\n### 一、结论": "潮汐报告.md",
+    "## 一、结论\n## 二、潮位": "写周报.md",
+    "各位好：\n\n## 附：潮位": "写周报.md",
+  };
   for (const [text, name] of Object.entries(names)) {
     answers.push(join(project, "{name}"));
     expect(await act("export", { workspaceId, title: "写周报", format: "md", text })).toMatchObject({ name });
