@@ -29,7 +29,8 @@ test("a table opened elsewhere runs no formula, and its amounts can be added up"
     `\ufeff"-5000.00","12000","'-5+1","$7"\r\n"5","4","见 [S1:L9]","","[S1:L2] [S1:L3][S2:L1]"`,
   );
   // Excel would look for the amount in column US.
-  expect((await make("csv", "-US$7\t+300\t-5%\t(2024)")).toString()).toBe(`\ufeff"'-US$7","300","-5%","(2024)"`);
+  const others = await make("csv", "-US$7\t+300\t-5%\t(2024)\t-\t--1");
+  expect(others.toString()).toBe(`\ufeff"'-US$7","300","-5%","(2024)","-","'--1"`);
 });
 
 test("an empty row keeps each table apart from what stands around it", async () => {

@@ -7,10 +7,10 @@ const SPREADSHEET = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
 
 export const makeCsv = (text: string): string => `\ufeff${plainRows(text).map(csvRow).join("\r\n")}`;
 
-/** A spreadsheet would take a cell that begins like a formula for one. */
+/** A spreadsheet would take a cell that begins like a formula for one. "-" alone stands where there is nothing. */
 const csvRow = (cells: string[]): string =>
   cells
-    .map(cell => readAmount(cell)?.plain ?? (/^\s*[=+@-]/.test(cell) ? `'${cell}` : cell))
+    .map(cell => readAmount(cell)?.plain ?? (/^\s*[=+@-](?!-*$)/.test(cell) ? `'${cell}` : cell))
     .map(cell => `"${cell.replaceAll('"', '""')}"`)
     .join(",");
 
