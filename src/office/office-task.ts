@@ -361,6 +361,9 @@ const hasUnsaved = ({ ctx }: OfficePage, { id }: OfficeVersion): boolean =>
     ([form, { text }]) => form.startsWith(`${id},`) && !!text?.text.trim(),
   );
 
+const unsavedNote = (page: OfficePage, version: OfficeVersion): Markup | false =>
+  hasUnsaved(page, version) && html`<p>「编辑」中还有未保存的修改，不会写进文件。</p>`;
+
 function copyTask(page: OfficePage, task: OfficeTask): void {
   const { ctx, store, popup, show } = page;
   const { versions } = task;
@@ -433,7 +436,7 @@ function exportVersion(page: OfficePage, task: OfficeTask, version: OfficeVersio
     ${selectField("format", "文件格式", html`${formats.map(([format, label]) => option(format, label))}`)}
     <p class="s-note">Excel 按 Markdown 表格或制表符分列。PowerPoint 按 Markdown 标题分页，长段落自动续页。</p>
     ${plain !== version.text && tick("plain", "不写入资料引用，例如 [S1:L2]")}
-    ${hasUnsaved(page, version) && html`<p>「编辑」中还有未保存的修改，不会写进文件。</p>`}
+    ${unsavedNote(page, version)}
   </div>`;
   popup("导出交付文件", body, "选择保存位置", async form => {
     const { workspaceId, title } = task;
@@ -574,12 +577,10 @@ function compareIn(box: HTMLDialogElement, compare: () => Markup): void {
   draw();
 }
 
-async function writeBack(
-  { ctx, popup, ask, change }: OfficePage,
-  task: OfficeTask,
-  { id: version, text }: OfficeVersion,
-): Promise<void> {
+async function writeBack(page: OfficePage, task: OfficeTask, version: OfficeVersion): Promise<void> {
+  const { ctx, popup, ask, change } = page;
   const { workspaceId } = task;
+  const { text } = version;
   // As they are on disk now: others write in them too.
   const reads = await Promise.allSettled(writableSources(task).map(file => readAgain(ask, workspaceId, [file])));
   const files = reads.flatMap(read => (read.status === "fulfilled" ? read.value : []));
@@ -588,11 +589,12 @@ async function writeBack(
   const body = html`<div class="of-form">
     ${selectField("file", "工作区原文件", html`${files.map(({ path }, at) => option(at, path, at === 0, "no"))}`)}
     <p class="s-note">本次修改用当前交付稿替换所选文件的全部正文。保留原文以供还原。</p>
+    ${unsavedNote(page, version)}
     <div class="of-compare"></div>
   </div>`;
   const box = popup("比较并写回材料", body, "确认差异并继续", async form => {
     const { token = "", name = "" } = files[Number(entry(form, "file"))] ?? {};
-    const noted: WriteBack = { id: crypto.randomUUID(), name, hash: "", time: Date.now(), version };
+    const noted: WriteBack = { id: crypto.randomUUID(), name, hash: "", time: Date.now(), version: version.id };
     // Before the file changes: whatever ends the application then, there is a way back.
     await change(task, { applies: [noted, ...(task.applies ?? [])] });
     let written: WrittenRevision | null = null;

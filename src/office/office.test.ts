@@ -226,28 +226,28 @@ test("what was written on a draft and not saved stands behind it once there is a
 });
 
 test("whoever changed a draft is told which file and which new draft go without it", async () => {
-  const one = task();
+  const one = task({ sources: [source("周.md", "旧", { path: "周.md", token: "t" })] });
   one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
   one.status = "failed";
   await open(one);
   const told = async () => {
     const notes = [];
-    for (const act of ["export", "retry"]) {
+    for (const act of ["export", "apply", "retry"]) {
       await click(`[data-act=${act}]`);
       notes.push(/未保存的修改|不含你做过的修改/.exec(find("dialog").textContent ?? "")?.[0]);
       await click("dialog [data-close]");
     }
     return notes;
   };
-  expect(await told()).toEqual([undefined, undefined]);
+  expect(await told()).toEqual([undefined, undefined, undefined]);
   await click("[data-act=edit-version]");
   await enter("text", "改过的稿");
   await click("dialog [data-close]");
-  expect(await told()).toEqual(["未保存的修改", "不含你做过的修改"]);
+  expect(await told()).toEqual(["未保存的修改", "未保存的修改", "不含你做过的修改"]);
   await click("[data-act=edit-version]");
   await submit();
   expect(one.versions.at(-1)?.text).toBe("改过的稿");
-  expect(await told()).toEqual([undefined, "不含你做过的修改"]);
+  expect(await told()).toEqual([undefined, undefined, "不含你做过的修改"]);
 });
 
 test("a run's log disturbs nobody who reads along", async () => {
