@@ -210,6 +210,18 @@ test("a table's amounts stay in their column, also on its further slides", async
   expect(cells.at(-1)?.map(cell => cell.includes('algn="r"'))).toEqual([false, true, true]);
 });
 
+test("words below a table on a slide stand clear of it, also where long words leave lines half empty", async () => {
+  const word = "considerations";
+  const cells = [`${word} `.repeat(8), ...Array(4).fill(word)];
+  const slide = await member(
+    await make("pptx", `| a | b | c | d | e |\n|${"---|".repeat(5)}\n| ${cells.join(" | ")} |\n\n潮`),
+    "ppt/slides/slide1.xml",
+  );
+  const [, table = 0, text = 0] = [...(slide ?? "").matchAll(/<a:off x="\d+" y="(\d+)"/g)].map(([, y]) => Number(y));
+  // In inches, the header and 8 lines.
+  expect((text - table) / 914_400).toBeGreaterThan(9 * 0.3);
+});
+
 test("amounts stand in one piece, however long the cells beside them are", async () => {
   const bytes = await make("docx", `| 项 | 说明 | 额 |\n|---|---|---|\n| 灯 | ${"潮水".repeat(99)} | 1,234,567.00 |`);
   const grid = (await member(bytes, "word/document.xml"))?.matchAll(/<w:gridCol w:w="(\d+)"/g) ?? [];

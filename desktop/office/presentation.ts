@@ -146,4 +146,31 @@ function rowsOf(table: Table): Row[] {
 }
 
 const linesIn = (text: string, room: number): number =>
-  text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line) / room)), 0);
+  text.split("\n").reduce((sum, line) => sum + wrappedLines(line, room), 0);
+
+/**
+ * What stays in one piece when a line is full: a word or sign with the marks that close it, and in LibreOffice a number
+ * behind those.
+ */
+const PIECE = /(?:[!-~]+|.)(?:[，。、；：！？）》”]+[!-~]*)* ?/gu;
+
+/** In a narrow column, much of a line stays empty before a long word. */
+function wrappedLines(line: string, room: number): number {
+  let lines = 1;
+  let taken = 0;
+  for (const piece of line.match(PIECE) ?? []) {
+    // LibreOffice parts words and numbers from Chinese signs beside them.
+    const gap = /[!-~][^ ]*$/.test(piece) ? 0.5 : 0;
+    const width = widthOf(piece) + gap;
+    if (taken > 0 && taken + width > room) {
+      lines++;
+      taken = 0;
+    }
+    taken += width;
+    // Only what is longer than a line is cut.
+    const full = Math.ceil(taken / room) - 1;
+    lines += full;
+    taken -= full * room;
+  }
+  return lines;
+}
