@@ -210,6 +210,14 @@ test("a table's amounts stay in their column, also on its further slides", async
   expect(cells.at(-1)?.map(cell => cell.includes('algn="r"'))).toEqual([false, true, true]);
 });
 
+test("rows whose dates and numbers just fit take one line each of a slide", async () => {
+  const row = (what: string) => `| 2026-12-11 | ${what} | 云集生豆贸易 | 18500.00 | 周倩 | 0012736481 |`;
+  const rows = ["耶加雪菲生豆 600 公斤，两批一起到货", ...Array(9).fill("生豆")].map(row);
+  const text = ["| 日期 | 摘要 | 供应商 | 金额（元） | 经手人 | 发票号 |", `|${"---|".repeat(6)}`, ...rows].join("\n");
+  const bytes = await make("pptx", text);
+  expect(await member(bytes, "ppt/slides/slide2.xml")).toBeUndefined();
+});
+
 test("words below a table on a slide stand clear of it, also where long words leave lines half empty", async () => {
   const word = "considerations";
   const cells = [`${word} `.repeat(8), ...Array(4).fill(word)];

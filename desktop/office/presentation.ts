@@ -159,18 +159,18 @@ function wrappedLines(line: string, room: number): number {
   let lines = 1;
   let taken = 0;
   for (const piece of line.match(PIECE) ?? []) {
-    // LibreOffice parts words and numbers from Chinese signs beside them.
-    const gap = /[!-~][^ ]*$/.test(piece) ? 0.5 : 0;
-    const width = widthOf(piece) + gap;
+    const width = widthOf(piece);
     if (taken > 0 && taken + width > room) {
       lines++;
       taken = 0;
     }
     taken += width;
-    // Only what is longer than a line is cut.
-    const full = Math.ceil(taken / room) - 1;
+    // Only what is longer than a line is cut. A date or number can be exactly as wide as its column.
+    const full = Math.ceil(taken / room - 0.001) - 1;
     lines += full;
     taken -= full * room;
+    // LibreOffice parts words and numbers from Chinese signs beside them.
+    if (/[!-~][^ ]*$/.test(piece)) taken += 0.5;
   }
   return lines;
 }
