@@ -26,16 +26,17 @@ export const DeskRoute = (props: DeskProps) =>
 
 function ProductionDesk(props: DeskProps) {
   const [zoom, setZoom] = useState(restingCanvas.zoom);
+  const [chosenModels, chooseModels] = useState<Wishes["chosenModels"]>({});
   useWholeWindow();
   const save = useEffectEvent(() => {
     if (props.dirty) props.onSave();
   });
   useEffect(() => onSaveKey(window, () => save()), []);
-  return <DeskOfWork key={props.work.id} page={props} {...{ zoom, setZoom }} />;
+  return <DeskOfWork key={props.work.id} page={props} {...{ zoom, setZoom, chosenModels, chooseModels }} />;
 }
 
-const noWishes: Wishes = { directorInstruction: "", chosenModels: {} };
-const wordsIn = (wishes: Wishes) => (wishes.directorInstruction ? wishes : undefined);
+const noWish = { directorInstruction: "" };
+const wordsIn = (wish: typeof noWish) => (wish.directorInstruction ? wish : undefined);
 
 /** The page behind the desk rests. */
 function useWholeWindow(): void {
@@ -54,21 +55,24 @@ interface WorkParts {
   /** What stays as it is when another work is opened. */
   zoom: number;
   setZoom(zoom: number): void;
+  chosenModels: Wishes["chosenModels"];
+  chooseModels(models: Wishes["chosenModels"]): void;
 }
 
-function DeskOfWork({ page, zoom, setZoom }: WorkParts) {
+function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkParts) {
   const { work, locked } = page;
   const { content } = work;
   const desk = useDesk(page);
   const { view, switchView, chapters, setProductionField } = desk;
-  const written = useWords(`director ${work.id}`, noWishes, wordsIn);
-  const wishes = usePart(written, state => state);
+  const written = useWords(`director ${work.id}`, noWish, wordsIn);
+  const wish = usePart(written, state => state);
+  const wishes = { ...wish, chosenModels };
   const assistant = useAssistant(page, chapters, wishes);
   const { candidate } = assistant;
   const { dir } = useLanguage();
   const [chosenPanel, setPanel] = useState<DeskPanel>();
-  // Models heed wishes wherever they are asked, so whoever comes back sees them first.
-  const panel = chosenPanel ?? (wishes === noWishes ? "edit" : "director");
+  // Models heed a wish wherever they are asked, so whoever comes back sees it first.
+  const panel = chosenPanel ?? (wish === noWish ? "edit" : "director");
   const [pan, setPan] = useState(restingCanvas.pan);
   const [hasPen, setPen] = useState(false);
 
@@ -177,7 +181,13 @@ function DeskOfWork({ page, zoom, setZoom }: WorkParts) {
             />
           )}
           {panel === "director" && (
-            <DirectorPanel {...{ page, assistant, wishes }} onWish={wishes => change(written, wishes)} />
+            <DirectorPanel
+              {...{ page, assistant, wishes }}
+              onWish={({ chosenModels, directorInstruction }) => {
+                chooseModels(chosenModels);
+                change(written, { directorInstruction });
+              }}
+            />
           )}
           {panel === "jobs" && <DeskJobs page={page} />}
           {panel === "project" && page.children}

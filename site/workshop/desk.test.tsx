@@ -161,6 +161,21 @@ test("a wish to models stays with its work also when they were asked, and whoeve
   expect(wish().value).toBe("慢一点");
 });
 
+test("a model that was chosen writes for the next work, too", async () => {
+  const capabilities = { text: true, model_options: { text: [{ model: "tide-long", label: "" }] } };
+  const { after, press, draw } = await open(novel("礁石", "甲"));
+  await draw({ capabilities });
+  await press("AI 助手");
+  await after(() => {
+    const models = one<HTMLSelectElement>(".lpb-panel select");
+    models.value = "tide-long";
+    models.dispatchEvent(new Event("change", { bubbles: true }));
+  });
+  await draw({ capabilities }, novel("渡口", "丙"));
+  await press("AI 起草当前章节");
+  expect(calls.onGenerate.mock.lastCall?.[3]).toBe("tide-long");
+});
+
 test("models are asked with the wish or the chapter's goal, and for nothing more while a result waits", async () => {
   const work = novel("灯塔", "甲");
   const step = { title: "起草", instruction: "对白短。", index: 0, action: "draft", completed: false } as const;
