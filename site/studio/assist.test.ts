@@ -66,8 +66,8 @@ test("one is asked before later words go back with a model's", () => {
 test("an entry that its author wrote or corrected beside a model's stays as it is when those go back", () => {
   const [own, corrected, later] = [{ name: "盐街" }, { name: "旧盐街" }, { name: "灯塔" }] as const;
   const given = { name: "邮局", content: "…" };
-  // With a save its members come into an order of their own.
-  const saved = { content: "…", name: "邮局" };
+  // With a save its members come into an order of their own, and empty ones beside them.
+  const saved = { content: "…", name: "邮局", css: "" };
   const cases = [
     { put: [given], since: [given, later], left: [own, later] },
     { put: [own, given], since: [corrected, saved], left: [corrected] },

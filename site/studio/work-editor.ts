@@ -365,10 +365,11 @@ function newIn(rows: unknown[], ...known: unknown[][]): unknown[] {
   return rows.filter(row => !texts.has(textOfRow(row)));
 }
 
-/** A row that has been saved has its members in another order. */
+/** A row that has been saved has its members in another order, and empty ones beside them. */
 const textOfRow = (row: unknown): string =>
   isRecord(row)
     ? Object.entries(row)
+        .filter(([, value]) => value !== "")
         .map(member => JSON.stringify(member))
         .sort()
         .join()
