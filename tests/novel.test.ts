@@ -81,13 +81,16 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       expect(await text(page)).toBe("雾起。");
       await page.keyboard.press("Control+Shift+z");
 
-      // Each chapter has steps of its own, where the browser would put back into one what was deleted in another.
+      // Each field and each chapter has steps of its own, where the browser would put back into one what was deleted in another.
+      await page.getByLabel("书名").fill("雾");
       await chapter(page, "灯塔");
       await page.getByLabel("章节正文").fill("");
       await page.getByLabel("章节标题").fill("");
       await chapter(page, "码头");
       await page.getByLabel("章节标题").press("Control+z");
       expect(await page.getByLabel("章节标题").inputValue()).toBe("码头");
+      await page.getByLabel("书名").press("Control+z");
+      expect(await page.getByLabel("书名").inputValue()).toBe("雾港");
       await page.getByLabel("章节正文").press("Control+z");
       expect(await text(page)).toBe("雾起。");
       await page.keyboard.press("Control+Shift+z");

@@ -4,12 +4,10 @@ import { commandOf, onSaveKey } from "../../kit/save-key";
 import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
 import {
   clearEditor,
-  fieldOf,
   layOut,
   messageOf,
   type NovelEditor,
   readField,
-  renameNovel,
   say,
   stepField,
   toggleReading,
@@ -109,15 +107,14 @@ async function ask(words: string, answer: string): Promise<boolean> {
 /** Puts a loaded novel into the dialog. Gives what ends everything that still runs. */
 function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest, keeper: EditsKeeper): () => void {
   const editor = layOut(dialog, novel, request, keeper);
-  const { titleField, chapterField, textField } = editor.parts;
+  const { chapterField, textField } = editor.parts;
   dialog.addEventListener("click", event => {
     const act = (event.target as Element).closest<HTMLElement>("[data-act]")?.dataset.act;
     void acts.get(act)?.(editor);
   });
   onSaveKey(dialog, () => void write(editor, "save"));
-  titleField.addEventListener("input", () => renameNovel(editor));
-  for (const name of ["title", "text"] as const) {
-    const field: HTMLElement = fieldOf(editor, name);
+  for (const name of ["titleField", "chapterField", "textField"] as const) {
+    const field: HTMLElement = editor.parts[name];
     for (const type of ["input", "compositionend"] as const)
       field.addEventListener(type, event => readField(editor, name, event as InputEvent));
     field.addEventListener("keydown", event => {

@@ -8,8 +8,16 @@ import type { EditsKeeper, UnsavedEdits } from "./unsaved-edits";
 
 const UNSAVED = "有未保存的修改";
 
-/** What a writer changes of a chapter, each in a field of its own. */
-export type Written = "title" | "text";
+/** What a writer changes: the novel has a title, and so has each chapter, beside its text. */
+interface Piece {
+  title: string;
+  text?: string;
+}
+
+type Written = keyof Piece;
+
+/** The fields in which a novel is written. */
+export type Field = "titleField" | "chapterField" | "textField";
 
 /** An opened novel in front of its writer. */
 export interface NovelEditor {
@@ -29,8 +37,8 @@ export interface NovelEditor {
   revisions: Map<string, string>;
   /** Ids of the chapters whose rewritten text no model wrote: it is the writer's own, and stands nowhere else. */
   own: Set<string>;
-  /** What the writer has done to each chapter since the novel was opened, by its id. */
-  steps: Record<Written, Map<string, TextSteps>>;
+  /** What the writer has done to the novel's title and to each chapter since it was opened. */
+  steps: Record<Written, Map<Piece, TextSteps>>;
   /** Where the writer was in a chapter, by its id. */
   places: Map<string, { top: number; caret: number }>;
   edits: number;
@@ -240,70 +248,68 @@ function noteEdit(editor: NovelEditor): void {
   tell(editor, UNSAVED);
 }
 
-export function renameNovel(editor: NovelEditor): void {
-  editor.novel.title = editor.parts.titleField.value;
-  noteEdit(editor);
-}
-
-export const fieldOf = ({ parts }: NovelEditor, name: Written): HTMLInputElement | HTMLTextAreaElement =>
-  name === "title" ? parts.chapterField : parts.textField;
+const writtenIn = ({ novel, chapter }: NovelEditor, field: Field): [Piece, Written] =>
+  field === "titleField" ? [novel, "title"] : [chapter, field === "textField" ? "text" : "title"];
 
 /** Takes over what was written in a field. A word that is still being composed isn't written yet. */
 export function readField(
   editor: NovelEditor,
-  name: Written,
+  field: Field,
   { inputType = "", isComposing }: Partial<InputEvent>,
 ): void {
-  const { value, selectionEnd } = fieldOf(editor, name);
+  const { value, selectionEnd } = editor.parts[field];
   // Anything else is a step of its own, as a word of an input method.
   const isTyped = /^(insertText|insertLineBreak|deleteContent)/.test(inputType);
   // From the browser's menu. What it has put there itself may be wrong.
-  if (inputType.startsWith("history")) stepField(editor, name, inputType === "historyRedo");
-  else if (!isComposing) change(editor, editor.chapter, name, value, selectionEnd ?? 0, isTyped);
+  if (inputType.startsWith("history")) stepField(editor, field, inputType === "historyRedo");
+  else if (!isComposing) change(editor, ...writtenIn(editor, field), value, selectionEnd ?? 0, isTyped);
 }
 
-/** Changes a chapter so that its writer can take that back. */
+/** Changes the novel's title or a chapter so that their writer can take that back. */
 export function change(
   editor: NovelEditor,
-  chapter: OpenedChapter,
+  piece: Piece,
   name: Written,
   value: string,
   caret = 0,
   isTyped = false,
 ): void {
-  if (value === chapter[name]) return;
-  noteStep(stepsOf(editor, chapter, name), chapter[name], value, caret, isTyped);
-  put(editor, chapter, name, value);
+  const before = piece[name] ?? "";
+  if (value === before) return;
+  noteStep(stepsOf(editor, piece, name), before, value, caret, isTyped);
+  put(editor, piece, name, value);
 }
 
-function put(editor: NovelEditor, chapter: OpenedChapter, name: Written, value: string): void {
+function put(editor: NovelEditor, piece: Piece, name: Written, value: string): void {
   const { novel, contents, reader } = editor;
-  chapter[name] = value;
-  if (name === "title") contents.rename(novel.chapters.indexOf(chapter), value);
-  else reader.stop();
+  piece[name] = value;
+  if (name === "text") reader.stop();
+  else if (piece !== novel) contents.rename(novel.chapters.indexOf(piece as OpenedChapter), value);
   noteEdit(editor);
 }
 
-function stepsOf({ steps }: NovelEditor, { id }: OpenedChapter, name: Written): TextSteps {
-  const known = steps[name].get(id) ?? { done: [], undone: [] };
-  steps[name].set(id, known);
+function stepsOf({ steps }: NovelEditor, piece: Piece, name: Written): TextSteps {
+  const known = steps[name].get(piece) ?? { done: [], undone: [] };
+  steps[name].set(piece, known);
   return known;
 }
 
 /**
- * Takes back what was last done in a field to the open chapter, or does it again. The browser would do that to the field, whatever
- * chapter it shows; and in Chromium, what was put in the place of a text that ends with an empty line doesn't come again.
+ * Takes back what was last done in a field, to the open chapter where it shows one, or does it again. The browser would do that to
+ * the field that was written in last, whatever chapter it shows; and in Chromium, what was put in the place of a text that ends
+ * with an empty line doesn't come again.
  */
-export function stepField(editor: NovelEditor, name: Written, isForth: boolean): void {
-  const { chapter } = editor;
-  const field = fieldOf(editor, name);
+export function stepField(editor: NovelEditor, at: Field, isForth: boolean): void {
+  const [piece, name] = writtenIn(editor, at);
+  const field: HTMLInputElement | HTMLTextAreaElement = editor.parts[at];
   // A word that is being composed is written with this, so that it can come again.
   field.blur();
-  const step = field.readOnly ? undefined : goStep(stepsOf(editor, chapter, name), isForth, chapter[name]);
-  field.value = step?.text ?? chapter[name];
+  const text = piece[name] ?? "";
+  const step = field.readOnly ? undefined : goStep(stepsOf(editor, piece, name), isForth, text);
+  field.value = step?.text ?? text;
   if (step) {
     field.setSelectionRange(step.caret, step.caret);
-    put(editor, chapter, name, step.text);
+    put(editor, piece, name, step.text);
   }
   // Brings the caret into sight.
   field.focus();
@@ -420,7 +426,7 @@ function goOn(editor: NovelEditor, chapter: OpenedChapter, next: OpenedChapter):
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
   if (!hasGrown) {
-    steps.text.delete(chapter.id);
+    steps.text.delete(chapter);
     if (!own.has(chapter.id)) setRevision(editor, chapter, null);
   } else if (revision !== undefined) revisions.set(chapter.id, revision + rest);
   Object.assign(chapter, {
