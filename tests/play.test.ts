@@ -280,6 +280,9 @@ inEachHome({ books, saves }, home => {
     expect(await description.isVisible()).toBe(true);
     await page.mouse.click(x - 9, y + 3);
     await description.waitFor({ state: "detached" });
+    // Its reply is drawn anew.
+    await page.getByTitle("修改这条回复").last().click();
+    await press("取消");
     await openPictures();
     expect(await description.inputValue()).toBe("雾里的灯");
     expect(await page.getByLabel("画面风格").inputValue()).toBe("水彩手绘");

@@ -2,13 +2,18 @@ import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow } from "../../contract/play";
+import { useKept } from "../controls/reader";
 import type { Store } from "../controls/store";
 import { MediaPanel, type MediaPanelProps, noPicture, type Picture } from "./media-panel";
 
 /** The two tools under a reply that open its pictures and its sounds. */
 export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "onClose">) {
   const [kind, setKind] = useState<ReplyMedia["kind"] | null>(null);
-  const [picture] = useState<Store<Picture>>(() => ({ state: noPicture, listeners: new Set() }));
+  // A reply is drawn anew when it was edited, or far from what was being read.
+  const picture = useKept(
+    `picture of ${props.row.id}`,
+    (): Store<Picture> => ({ state: noPicture, listeners: new Set() }),
+  );
   return (
     <>
       <button type="button" className="wr-btn text" title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
