@@ -162,7 +162,8 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
           </div>
         )}
       </section>
-      <aside className="lpb-side" dir={dir}>
+      {/* What another tab has left may come while somebody writes there. */}
+      <aside className="lpb-side" dir={dir} onFocus={() => setPanel(panel)}>
         <Choices name="制作面板" choices={panels} chosen={panel} onChoose={next => setPanel(next)} />
         <div className="lpb-panel" key={panel}>
           {panel === "edit" && (
