@@ -52,12 +52,13 @@ test("who was typed stays when people are found, and twelve are enough", () => {
   const found = Array.from("甲乙丙丁戊己庚辛壬癸子丑", name => ({ name, appearance: "" }));
   const typed = [
     { name: "乙", appearance: "旧草帽" },
+    { name: "乙", appearance: "新草帽" },
     { name: "", appearance: "撑伞" },
     { name: "", appearance: "提灯" },
   ];
   const merged = mergePeople(found, typed);
   expect(merged).toHaveLength(12);
-  expect([merged[1], ...merged.slice(-2)]).toEqual(typed);
+  expect([merged[1], ...merged.slice(-3)]).toEqual(typed);
 });
 
 test("files get names that every system keeps", () => {

@@ -95,7 +95,8 @@ export function SceneCast({ people, saved, disabled, onChange, onExtract, onSave
 
 /** Found people join those on stage as long as there is room. Who was there stays, and what was typed about them. */
 export function mergePeople(found: ScenePerson[], people: ScenePerson[]): ScenePerson[] {
-  const merged = [...new Map([...found, ...people].map(person => [person.name || person, person])).values()];
+  const known = (one: ScenePerson) => people.find(({ name }) => name === one.name) ?? one;
+  const merged = [...new Set([...found.map(known), ...people])];
   const isNew = (person: ScenePerson) => !people.includes(person);
   const surplus = merged.filter(isNew).slice(MOST_PEOPLE - people.length);
   return merged.filter(person => !surplus.includes(person));
