@@ -62,7 +62,7 @@ test("entries that come back stand beside those that were saved since, a correct
   leave([[{ world_book: [tide, lamp] }, { world_book: [tide, oldLamp] }]]);
   const editor = editorWith({ world_book: [tide, oldLamp, reef] });
   await restoreDraft(editor, await offered(editor));
-  expect(editor.state.config.world_book).toEqual([tide, reef, lamp]);
+  expect(editor.state.config.world_book).toEqual([tide, lamp, reef]);
 });
 
 test("unsaved words that give way to a draft are kept, also where it doesn't say what stood there before", async () => {

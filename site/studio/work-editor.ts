@@ -354,11 +354,21 @@ function mapLists<Fields extends object>(
   return Object.fromEntries(merged) as Fields;
 }
 
-/** One list with what has become of the other: what is gone there goes, and what is new there comes last. */
-const mergeRows = (before: unknown[], list: unknown[], other: unknown[]): unknown[] => [
-  ...newIn(list, newIn(before, other)),
-  ...newIn(other, before, list),
-];
+/**
+ * One list with what has become of the other: what is gone there goes, what was corrected there keeps its place, and what is new
+ * there comes last. Scripts, for one, work in their order.
+ */
+function mergeRows(before: unknown[], list: unknown[], other: unknown[]): unknown[] {
+  const heirs = new Map(newIn(before, other).map(row => [textOfRow(row), other[before.indexOf(row)]]));
+  const added = new Set(newIn(other, before, list));
+  const merged = list.flatMap(row => {
+    const text = textOfRow(row);
+    if (!heirs.has(text)) return [row];
+    const heir = heirs.get(text);
+    return added.delete(heir) ? [heir] : [];
+  });
+  return [...merged, ...added];
+}
 
 function newIn(rows: unknown[], ...known: unknown[][]): unknown[] {
   const texts = new Set(known.flat().map(textOfRow));
