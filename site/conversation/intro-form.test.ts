@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { FormField } from "../../contract/site-config";
-import { formText, missingFields, randomValues, sheetFields, sheetText } from "./intro-form";
+import { formText, missingFields, randomValues, sheetFields, sheetText, valuesIn } from "./intro-form";
 
 const own: FormField[] = [
   ...["甲", "乙", "丙", "丁", "戊", "己"].map(label => ({ key: label, label })),
@@ -26,10 +26,14 @@ test("a sheet by chance chooses among the choices of its author, and leaves what
   expect(Number(age)).toBeGreaterThan(0);
 });
 
-test("the sheet becomes a first message", () => {
+test("the sheet becomes a first message, and takes over what is corrected there", () => {
   expect(sheetText({ name: " 程砚 ", occupation: "邮差" })).toBe(
     "【角色设定】\n👤 名字：程砚\n🎂 年龄：\n⚔️ 职业：邮差\n👁️ 外貌：\n💪 体型：",
   );
+  const values = { name: "程岩", age: "18", occupation: "邮差", oath: "守灯" };
+  const message = `${sheetText(values).replace("程岩", "程砚").replace("18", "")}\n我推开门。`;
+  expect(valuesIn(message, values)).toMatchObject({ name: "程砚", age: "", occupation: "邮差", oath: "守灯" });
+  expect(valuesIn("我推开门。", values)).toBe(values);
 });
 
 test("what an author's form hands over becomes a line for each answer", () => {

@@ -50,17 +50,30 @@ export const missingFields = (fields: FormField[], values: Record<string, unknow
     .filter(({ required, key = "" }) => required && !textOf(values[key]).trim())
     .map(({ label }) => label);
 
-/** The sheet as a first message. Copied signs keep the selector that calls for their coloured form. */
-export function sheetText(values: Record<string, unknown>): string {
-  const line = (label: string, value: unknown) => `${label}：${textOf(value).trim()}`;
-  return [
-    "【角色设定】",
-    line("👤 名字", values.name),
-    line("🎂 年龄", values.age),
-    line("⚔️ 职业", values.job ?? values.occupation),
-    line("👁️ 外貌", values.appearance),
-    line("💪 体型", values.body),
-  ].join("\n");
+/** The rows of the sheet. Copied signs keep the selector that calls for their coloured form. */
+const sheetRows = ({ job, occupation }: Record<string, unknown>): [key: string, label: string][] => [
+  ["name", "👤 名字"],
+  ["age", "🎂 年龄"],
+  [job === undefined && occupation !== undefined ? "occupation" : "job", "⚔️ 职业"],
+  ["appearance", "👁️ 外貌"],
+  ["body", "💪 体型"],
+];
+
+const SHEET = "【角色设定】";
+
+/** The sheet as a first message. */
+export const sheetText = (values: Record<string, unknown>): string =>
+  [SHEET, ...sheetRows(values).map(([key, label]) => `${label}：${textOf(values[key]).trim()}`)].join("\n");
+
+/** The values as a first message has them: readers correct the sheet also there. */
+export function valuesIn(message: string, values: Record<string, unknown>): Record<string, unknown> {
+  if (!message.includes(SHEET)) return values;
+  const lines = message.split("\n");
+  const written = sheetRows(values).flatMap(([key, label]) => {
+    const line = lines.find(one => one.startsWith(`${label}：`));
+    return line === undefined ? [] : [[key, line.slice(label.length + 1).trim()]];
+  });
+  return { ...values, ...Object.fromEntries(written) };
 }
 
 const jobs = ["流浪剑客", "星象术士", "赏金猎人", "宫廷医师", "机械师"];

@@ -7,6 +7,7 @@ import { change } from "../controls/store";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { latestOf, lookAfterReply, meetOthers, reloadMessages } from "./conversations";
+import { valuesIn } from "./intro-form";
 import { commitTurn, submitId } from "./message-rows";
 import { warningOf } from "./offences";
 import { placeFields } from "./play-place";
@@ -63,7 +64,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   }
   // Safari copies only at once.
   if (preferences.autoCopy) void copy(query).catch(() => {});
-  const inputs = (await play.readForm?.()) ?? entered(play.state);
+  const inputs = (await play.readForm?.()) ?? entered(play.state, query);
   const pending = pendingRow(openId, query, again?.images ?? []);
   const attempt = again?.id ?? openId;
   const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
@@ -109,8 +110,10 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
 }
 
 /** Where another window has begun the story, the form's own defaults would take the place of what the player said there. */
-const entered = ({ values, introDone, messages }: PlayState): PlayState["values"] =>
-  introDone || !messages.some(row => row.query) ? values : {};
+function entered({ values, introDone, messages }: PlayState, query: string): PlayState["values"] {
+  if (!messages.some(row => row.query)) return valuesIn(query, values);
+  return introDone ? values : {};
+}
 
 /** What the player acts on. The service refuses an action behind another scene. */
 function seenBy({ messages, config }: PlayState, action: string): Pick<ChatTurnRequest, "last_message_id" | "choice"> {
