@@ -1,4 +1,6 @@
 import type { Bond, Character, Save, Turn } from "../contract/library";
+import { isCharacterCard } from "./book-kind";
+import { keywordSearch } from "./keyword-search";
 import { surnameOf } from "./person-names";
 
 /** Everybody whom a save knows: the cast of its book, then those whom the reader registered. */
@@ -18,6 +20,21 @@ export const peopleIn = (save: Save, turn: Turn): Character[] =>
 /** The person who has that name, or has it among their other names. */
 export const findPerson = (save: Save, name: string): Character | undefined =>
   peopleOf(save).find(one => one.name === name || one.aliases?.includes(name));
+
+/** What the narrator must know of those whom these turns or the action name. The person of a card is its narration itself. */
+export function notesOnPeople(save: Save, turns: Turn[], action: string) {
+  if (isCharacterCard(save.book)) return [];
+  const text = [...turns.flatMap(turn => [turn.action, turn.text]), action].join("\n");
+  const occurs = keywordSearch();
+  return peopleOf(save)
+    .filter(({ name, aliases }) => [name, ...(aliases ?? [])].some(one => one.trim() && occurs(text, one.trim())))
+    .map(({ name, identity, description, hidden }) => ({
+      name,
+      text: [identity, description].filter(Boolean).join("。"),
+      hidden,
+    }))
+    .filter(({ text, hidden }) => text || hidden);
+}
 
 /** The id of a person met only in the narration. Whoever registers that name uses it too, or one person becomes two. */
 export const narrativeId = (name: string): string => `narrative:${name}`;

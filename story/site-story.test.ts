@@ -162,6 +162,21 @@ test("the prompt stands in the order that authors rely on", () => {
   expect(siteMessages(siteSave({}, ["雾"], { catalogKind: "character" }), "走")).toBeNull();
 });
 
+test("the narrator knows whom the latest turns name, and nobody else", () => {
+  const characters = [
+    { id: "wen", name: "闻舟", aliases: ["老闻"], identity: "摆渡人", description: "话少。", hidden: "他见过那艘船。" },
+    { id: "lin", name: "林苇", description: "观测员。" },
+  ];
+  const turns = ["老闻不说话。", "雾散了。"];
+  const systemOf = (book: Book) => storyMessages(smallSave(turns, { book }), "等")[0]?.content;
+  for (const config of [{}, { siteConfig: {} }]) {
+    const system = systemOf(smallBook({ characters, ...config }));
+    expect(system).toMatch(/闻舟：摆渡人。话少。\n?（?叙事参考.*他见过那艘船。/);
+    expect(system).not.toContain("林苇");
+  }
+  expect(systemOf(smallBook({ characters, catalogKind: "character" }))).not.toContain("闻舟");
+});
+
 test("a reply that was deleted or never came leaves no empty message in a prompt", () => {
   const turns = ["雾很浓。", { action: "敲钟", text: "" }];
   for (const messages of [siteMessages(siteSave({}, turns), "再敲"), storyMessages(smallSave(turns), "再敲")])

@@ -7,6 +7,7 @@ import { readSiteConfig, type WorkConfig, type WorldBookRow } from "../contract/
 import { matchedEntries } from "./author-rules";
 import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
+import { notesOnPeople } from "./people";
 import { templateFiller } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
@@ -211,7 +212,9 @@ function buildMessages(
   const knowledge = withContent(config.knowledge_base).filter(
     row => !hasOwnConfig || row.always !== false || isNamed(row),
   );
+  const recent = turns.slice(-memoryWindow(config, book, preferences));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
+  const notes = [...notesOnPeople(save, recent, query), ...entries.filter(({ id }) => !isArchivedEntry(id))];
 
   const preText = fill(config.pre_text);
   const postText = fill(config.post_text);
@@ -244,10 +247,7 @@ function buildMessages(
     under("【世界书】\n", fillRows(withContent(config.world_book))),
     under("【知识库】\n", fillRows(knowledge)),
     under("【本次已触发世界书条目】\n", loreAt("prompt")),
-    entries
-      .filter(entry => !isArchivedEntry(entry.id))
-      .map(({ name, text, hidden }) => `${name}：${text}${under("\n叙事参考：", hidden)}`)
-      .join("\n"),
+    notes.map(({ name, text, hidden }) => `${name}：${text}${under("\n叙事参考：", hidden)}`).join("\n"),
     under("较早的经历：", options.summary),
   ]);
   const user = paragraphs([
@@ -259,11 +259,7 @@ function buildMessages(
     options.extra,
   ]);
   const context = numberOf(preferences.context ?? config.completion_params?.context);
-  const history = contextMessages(
-    turns.slice(-memoryWindow(config, book, preferences)),
-    context > 0 ? Math.floor(context * 1.2) : 0,
-    config.memory_type === 2,
-  );
+  const history = contextMessages(recent, context > 0 ? Math.floor(context * 1.2) : 0, config.memory_type === 2);
   return sendableMessages([{ role: "system", content: system }, ...history, { role: "user", content: user }]);
 }
 

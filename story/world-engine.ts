@@ -15,6 +15,7 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
 import { matchedEntries } from "./author-rules";
+import { notesOnPeople } from "./people";
 import { interpolate } from "./placeholders";
 import { startOf } from "./plain-text";
 import { branchMemory, memoryPrompt } from "./replica-memory";
@@ -320,13 +321,16 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
     const number = firstOlder + index + 1;
     return `第${number}回合 ${older.title}：${older.action || "开场"}；${startOf(older.text, 85)}`;
   });
-  const entries = matchedEntries(book, `${turn.text}\n${action}`, turn.flags, { audience: "model" });
+  const notes = [
+    ...notesOnPeople(save, active, action),
+    ...matchedEntries(book, `${turn.text}\n${action}`, turn.flags, { audience: "model" }),
+  ];
   const system = [
     `为互动作品《${book.title}》续写当前场景。玩家身份：${save.identity}。当前章节：${node.title}。用中文叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
     memoryPrompt(save),
     (save.identityFields ?? []).map(({ label, value }) => `${label}：${value}`).join("；"),
     [narration.perspective, narration.style, narration.structure].map(textOf).filter(Boolean).join("。"),
-    ...entries.map(
+    ...notes.map(
       ({ name, text, hidden }) => `${name}：${text}${hidden ? `（叙事参考，避免提前揭示：${hidden}）` : ""}`,
     ),
     digest.length ? ["之前完成的事件（可按回合号核对）", ...digest].join("\n") : "",
