@@ -19,7 +19,7 @@ import { notesOnPeople } from "./people";
 import { interpolate } from "./placeholders";
 import { startOf } from "./plain-text";
 import { branchMemory, memoryPrompt } from "./replica-memory";
-import { directMeetings } from "./replica-relationships";
+import { directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
 import {
   clamp,
@@ -240,6 +240,17 @@ export function dropUnfinishedTalk(copy: Save): void {
 export const encountersIn = directMeetings;
 
 /**
+ * What somebody remembers of the first meeting. The author's words tell of the author's scene, and not of one in which the
+ * story was told freely.
+ */
+export function meetingText({ identity }: Save, { character, turn, visits }: Meeting): string {
+  const shared = turn.encounters.includes(character.id) ? character.shared : "";
+  return shared || evidenceIn(visits.get(turn)) || `${identity || "你"}与${character.name}在「${turn.title}」相遇。`;
+}
+
+const evidenceIn = (passages: string[] = []): string => startOf(passages.slice(0, 8).join("\n"), 2400);
+
+/**
  * The bond with someone met in a save: the one that exists, or a new one at the end of the list. An independent
  * invitation makes a bond of its own for every turn on which the story stands.
  */
@@ -256,22 +267,19 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
     return known;
   }
   const { character, turn, visits } = meeting;
-  const evidenceOf = (visit: Turn) => startOf((visits.get(visit) ?? []).slice(0, 8).join("\n"), 2400);
-  const evidence = evidenceOf(turn);
-  const encounter =
-    character.shared || evidence || `${save.identity || "你"}与${character.name}在「${turn.title}」相遇。`;
+  const encounter = meetingText(save, meeting);
   const memories: BondMemory[] = [
     {
       id: uid(),
-      text: [...new Set([encounter, evidence])].filter(Boolean).join("\n"),
+      text: [...new Set([encounter, evidenceIn(visits.get(turn))])].filter(Boolean).join("\n"),
       pinned: true,
       source: "相遇",
       turnId: turn.id,
     },
   ];
-  for (const visit of visits.keys()) {
+  for (const [visit, passages] of visits) {
     if (visit === turn) continue;
-    const seen = evidenceOf(visit);
+    const seen = evidenceIn(passages);
     memories.push({
       id: uid(),
       text: seen || `在「${visit.title}」再次与${character.name}相遇。`,

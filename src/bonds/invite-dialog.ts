@@ -8,6 +8,7 @@ import { passageOf, showTexts } from "../../kit/reply-text";
 import { avatar, dialog } from "../../kit/world-ui";
 import { inviteFrom } from "../../library/invitations";
 import type { Meeting } from "../../story/replica-relationships";
+import { meetingText } from "../../story/world-engine";
 import { latestTurn } from "../../story/world-scene";
 import { livingSaves, pageOf, writeNext } from "./bonds-page";
 
@@ -102,14 +103,15 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
   }
 }
 
-function preview({ save, character, turn, visits }: Encounter): Markup {
+function preview({ save, ...meeting }: Encounter): Markup {
+  const { character, turn, visits } = meeting;
   const later = [...visits.keys()].filter(visit => visit !== turn);
   return html`
     ${avatar(character)}
     <div>
       <h3 translate="no">${character.name}</h3>
       <p class="l-muted" translate="no">${save.book.title} · ${turn.title}</p>
-      <blockquote translate="no">${character.shared || `你与${character.name}在「${turn.title}」相遇。`}</blockquote>
+      <blockquote translate="no">${meetingText(save, meeting)}</blockquote>
       <p translate="no">${character.description}</p>
       <p class="l-muted"><span>邀请于第 ${save.turns.length} 回合</span> · <span translate="no">${latestTurn(save).title}</span></p>
       <details class="bd-more">

@@ -8,7 +8,16 @@ import { plainProse, showTexts } from "../../kit/reply-text";
 import { dialog, field, saveDraft } from "../../kit/world-ui";
 import { inviteFrom } from "../../library/invitations";
 import { refuseWhilePlaying } from "../../service/replica-play-jobs";
-import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../../story/world-engine";
+import {
+  advance,
+  availableChoices,
+  branchFrom,
+  encountersIn,
+  extend,
+  meetingText,
+  nodeAt,
+  uid,
+} from "../../story/world-engine";
 import { hasFreeAction, latestTurn, standsAt } from "../../story/world-scene";
 import { told } from "./ordinary-session";
 import { registerPerson } from "./world-options";
@@ -214,9 +223,7 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
         <p class="l-muted">这里没有列出的共同经历，之后可以在vozi的「共同记忆」里选入。</p>
       </details>
       <h3>共同记忆</h3>
-      <blockquote class="wr-memory">${
-        character.shared || `${save.identity}与${character.name}在「${turn.title}」相遇。`
-      }</blockquote>`,
+      <blockquote class="wr-memory">${meetingText(save, meeting)}</blockquote>`,
     async () => {
       const bond = await inviteFrom(ctx, save, characterId);
       ctx.openBond(bond.id);
