@@ -136,11 +136,13 @@ function paragraph(text: string, content: unknown): Markup {
 /** Stars between figures multiply. */
 const emphasis = /\*\*([^*]{1,500})\*\*|(?<![\w*])\*(?!\s)([^*]{1,500})(?<!\s)\*(?![\w*])/;
 
-const emphasised = (line: string): unknown[] =>
+export const emphasised = (line: string): unknown[] =>
   line.split(emphasis).map((part, index) => {
     if (!part || index % 3 === 0) return part;
     return index % 3 === 1 ? html`<strong>${part}</strong>` : html`<em>${part}</em>`;
   });
+
+export const withoutEmphasis = (text: string): string => text.replace(new RegExp(emphasis, "g"), "$1$2");
 
 const dropped = new Set([
   "script",

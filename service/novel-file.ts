@@ -1,5 +1,6 @@
 import type { NovelChapter } from "../contract/novel";
 import { html, trusted } from "../kit/markup";
+import { emphasised, withoutEmphasis } from "../kit/reply-text";
 
 /** A novel as its readers get it. */
 interface BoundNovel {
@@ -8,8 +9,14 @@ interface BoundNovel {
 }
 
 export function novelText({ title, chapters }: BoundNovel): string {
-  return [title, ...chapters.map((chapter, index) => `${heading(chapter, index)}\n\n${chapter.text}`)].join("\n\n\n");
+  const bound = chapters.map(
+    (chapter, at) => `${heading(chapter, at)}\n\n${withoutEmphasis(plainLines(chapter.text))}`,
+  );
+  return [title, ...bound].join("\n\n\n");
 }
+
+/** Models begin quotations and headings with signs that no book has. */
+const plainLines = (text: string): string => text.replace(/^([^\S\n]*)(?:(?:>|#{1,4}) +)+/gm, "$1");
 
 /** One file that opens in any browser, with its pictures in it and nothing from elsewhere. */
 export function novelPage({ title, chapters }: BoundNovel): string {
@@ -33,7 +40,7 @@ ${chapters.map((chapter, at) => html`<li><a href="#ch-${at}">${heading(chapter, 
 ${chapters.map(
   (chapter, at) => html`<section id="ch-${at}">
 <h2>${heading(chapter, at)}</h2>
-${paragraphs(chapter.text).map(text => html`<p dir="auto">${text}</p>\n`)}${chapter.pictures.map(
+${paragraphs(chapter.text).map(text => html`<p dir="auto">${emphasised(text)}</p>\n`)}${chapter.pictures.map(
   ({ url, name }) => html`<figure><img src="${url}" alt="${name}"></figure>\n`,
 )}<a class="back" href="#contents">返回目录</a>
 </section>
@@ -48,7 +55,7 @@ const heading = ({ title }: { title: string }, index: number): string => `第 ${
 
 /** The page indents by itself, so the blanks that a text begins its lines with would push them in twice. */
 const paragraphs = (text: string): string[] =>
-  text
+  plainLines(text)
     .split(/\n\s*\n/)
     .filter(block => block.trim())
     .map(block => block.replace(/^[^\S\n]+/gm, ""));
