@@ -25,6 +25,23 @@ export function choiceNumber(action: string): number | undefined {
   return number === undefined ? undefined : Number(number);
 }
 
+/**
+ * What an action means to whoever has read the reply. A model may end it with a numbered list of its own; readers see one list,
+ * which the open choices go on.
+ */
+export function actionAsRead(action: string, reply: string, labels: string[]): string {
+  const number = choiceNumber(action);
+  const choices = choiceList(labels);
+  if (!number || !choices || !reply.endsWith(choices)) return action;
+  const own: string[] = [];
+  for (const line of reply.slice(0, -choices.length).split("\n").toReversed()) {
+    const [, item] = /^ {0,3}\d+\. +(.*)$/.exec(line) ?? [];
+    if (item) own.unshift(item);
+    else if (line.trim()) break;
+  }
+  return (own.length > 0 && [...own, ...labels][number - 1]) || action;
+}
+
 /** The turn on which a story stands. */
 export function latestTurn(save: Pick<Save, "turns">): Turn {
   const turn = save.turns.at(-1);

@@ -400,6 +400,16 @@ inEachHome({ books, saves }, home => {
     await open("mist-harbor");
     await page.getByRole("button", { name: /新对话/ }).click();
     await page.getByRole("button", { name: "暂不设置" }).click();
+    // A model's own list looks like the first part of the choices.
+    home.models.reply("门房停下。\n\n1. 合上账本\n2. 翻下去");
+    await say(page, "我等着。");
+    home.models.reply("账本合上了。\n\n1. 点灯\n2. 等潮");
+    await page.locator(".msg li", { hasText: "合上账本" }).click();
+    await says("账本合上了。");
+    home.models.reply("潮来了。");
+    await say(page, "2");
+    await says("潮来了。");
+    expect((await actions()).slice(-2)).toEqual(["合上账本", "等潮"]);
     await say(page, "1");
     const choice = page.locator(".msg li", { hasText: "请闻舟撑船去白礁" });
     // On a phone the first tap beside the draft only puts the keyboard away.

@@ -77,8 +77,9 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
     },
     onClick(event: MouseEvent) {
       linkKeys.onClick(event);
-      const line = isChoosing && (event.target as Element).closest(".msg.latest .bubble li");
-      const choice = line && questions.find(text => text === line.textContent?.trim());
+      // A model's own list stands above the story's choices, as the first part of theirs.
+      const lines = ".msg.latest .bubble > ol:last-of-type > li";
+      const choice = isChoosing && (event.target as Element).closest(lines)?.textContent?.trim();
       // Whoever marks a line to copy it, or takes a mark or a phone's keyboard away, presses nothing.
       if (choice && !isPutAway.current && getSelection()?.isCollapsed) void sendTurn(play, choice);
     },

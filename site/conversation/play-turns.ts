@@ -1,7 +1,7 @@
 import type { RefreshStatus } from "../../contract/library";
 import type { ChatEvent, ChatTurnRequest, MessageRow, PlayConfig, RefreshEnd, TurnEnd } from "../../contract/play";
 import { unixNow } from "../../contract/unix-time";
-import { choiceList, choiceNumber } from "../../story/world-scene";
+import { actionAsRead, choiceList, choiceNumber } from "../../story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
@@ -39,7 +39,11 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   if (play.state.opening.state !== "ready") return null;
   const { place, manner, line } = play;
   const { openId, draft, preferences } = play.state;
-  const query = (text ?? draft).trim();
+  const query = actionAsRead(
+    (text ?? draft).trim(),
+    play.state.messages.at(-1)?.answer ?? "",
+    play.state.config?.suggested_questions ?? [],
+  );
   if (!query) return null;
   if (!isIdle(play)) {
     // What was said aloud, or pressed while a reply is written anew, waits there for its turn. Pressed twice, it waits once.
