@@ -133,7 +133,7 @@ export function KnowledgeTab() {
         </button>
       </div>
       <p className="l-muted st-terms">
-        知识库是角色知晓的长期背景资料（如世界观设定、角色履历、专有名词），会在每次对话中随提示词注入模型上下文。与「世界书」的区别：世界书按关键词触发按需注入（缩短上下文），知识库常驻注入（信息更稳定）。
+        知识库是角色知晓的长期背景资料（如世界观设定、角色履历、专有名词），会在每次对话中随提示词注入模型上下文。与「世界书」的区别：世界书命中关键词的条目会在当回合再次强调，知识库常驻注入（信息更稳定）。
       </p>
       {rows.map((row, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: materials have no id, and what they show comes from the list
