@@ -51,8 +51,8 @@ const changeable = new Set([
 /** How much a model is told of the work: less where its window is too small. */
 const referenceLengths = [36_000, 6000, 1000];
 const MESSAGE_LENGTH = 3000;
-/** The page sends a form's whole source along with what is wanted of it. */
-const FORM_MESSAGE_LENGTH = 24_000;
+/** The page sends a form's whole source along with what is wanted of it, and a model's own proposals as they were. */
+const SOURCE_LENGTH = 24_000;
 
 /** The model connection that a request of the studio names; nothing leaves the choice to the settings. */
 export function connection({ db }: Pick<Context, "db">, body: Fields): string | undefined {
@@ -69,11 +69,14 @@ export function connection({ db }: Pick<Context, "db">, body: Fields): string | 
 /** Lets a model talk with the author about one field, and propose it. */
 export async function assistInChat(ctx: Context, body: Fields, signal: AbortSignal): Promise<AssistChatAnswer> {
   const field = fieldOf(body);
-  const most = field === "form" ? FORM_MESSAGE_LENGTH : MESSAGE_LENGTH;
+  const lengthOf = (role: unknown) => (field === "form" || role === "assistant" ? SOURCE_LENGTH : MESSAGE_LENGTH);
   const history = recordsOf(body.history)
     .filter(turn => (turn.role === "user" || turn.role === "assistant") && typeof turn.content === "string")
     .slice(-12)
-    .map(turn => ({ role: turn.role as "user" | "assistant", content: startOf(textOf(turn.content), most) }));
+    .map(({ role, content }) => ({
+      role: role as "user" | "assistant",
+      content: startOf(textOf(content), lengthOf(role)),
+    }));
   if (!history.at(-1)?.content.trim()) throw new Error("请先输入希望修改的内容。");
   const task =
     "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。表单使用 form_html 给出完整 HTML，保留输入字段标识。";

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { ask } from "../controls/ask";
-import { aiFillAll, applySuggestion, type TalkField } from "./assist";
+import { aiFillAll, applySuggestion, type TalkField, talk } from "./assist";
 import { editorWith } from "./test-editor";
 import { isWrittenOn, replaceWords, setAppField, setConfigField, takeBack } from "./work-editor";
 
@@ -21,6 +21,16 @@ test("a proposal is written into its field alone", () => {
     opening_statement: "窗外有岛。",
     suggested_questions: texts(5),
   });
+});
+
+test("a model that is to change its proposal sees it", async () => {
+  const send = vi.fn(async (_path: string, _request: { body: string }) => Response.json({ code: 0, data: {} }));
+  vi.stubGlobal("fetch", send);
+  const update = { pre_prompt: "你是灯塔的看守人。" };
+  const said = { role: "user", content: "再短一点" } as const;
+  await talk(editorWith(), "pre_prompt", [{ role: "assistant", content: "写好了。", update }, said], {});
+  const { history } = JSON.parse(send.mock.lastCall?.[1].body ?? "");
+  expect(history).toEqual([{ role: "assistant", content: JSON.stringify({ reply: "写好了。", update }) }, said]);
 });
 
 test("an author is asked before their words give way to a model's, told which have, and has them back as they were", async () => {

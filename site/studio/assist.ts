@@ -94,16 +94,29 @@ export const storyContext = ({ app, config }: EditorState, entries: number, leng
   })),
 });
 
+/** Something that was said about a field, and what the model has proposed along with it. */
+export interface TalkTurn {
+  role: "user" | "assistant";
+  content: string;
+  update?: AssistChatAnswer["update"];
+}
+
+/** Whoever is asked to shorten a proposal must see it, and the work hasn't got it yet. */
+const asAnswered = ({ role, content, update }: TalkTurn): AssistChatRequest["history"][number] => ({
+  role,
+  content: update ? JSON.stringify({ reply: content, update }) : content,
+});
+
 export const talk = (
   editor: WorkEditor,
   field: AssistField,
-  history: AssistChatRequest["history"],
+  history: TalkTurn[],
   context: object,
   signal?: AbortSignal,
 ): Promise<AssistChatAnswer | undefined> => {
   const request: AssistChatRequest = {
     field,
-    history,
+    history: history.map(asAnswered),
     context: context as AssistChatRequest["context"],
     ...modelFields(editor),
   };

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from "react";
-import type { AssistChatRequest } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
-import { applySuggestion, storyContext, type TalkField, talk } from "./assist";
+import { applySuggestion, storyContext, type TalkField, type TalkTurn, talk } from "./assist";
 import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { appFieldLabels } from "./studio-choices";
@@ -15,21 +14,22 @@ export function FieldTalk({ field }: { field: TalkField }) {
   const { isBusy, notice, error } = useWork(state => state.assist);
   const text = useWork(({ wishes }) => wishes[field] ?? "");
   const setText = (text: string) => setWish(editor, field, text);
-  const [history, setHistory] = useState<AssistChatRequest["history"]>([]);
+  const [history, setHistory] = useState<TalkTurn[]>([]);
   const [suggestion, setSuggestion] = useState<Record<string, unknown> | null>(null);
   const label = appFieldLabels[field];
   const asking = useRef<AbortController>(null);
   useEffect(() => () => asking.current?.abort(), []);
 
   async function send(): Promise<void> {
-    const asked: AssistChatRequest["history"] = [...history, { role: "user", content: text.trim() }];
+    const asked: TalkTurn[] = [...history, { role: "user", content: text.trim() }];
     setText("");
     setHistory(asked);
     const { signal } = (asking.current = new AbortController());
     const answer = await talk(editor, field, asked, storyContext(editor.state, 30, 100), signal);
     if (!answer) return;
-    setHistory([...asked, { role: "assistant", content: answer.reply || "（方案已就绪）" }]);
-    setSuggestion(Object.keys(answer.update).length > 0 ? answer.update : null);
+    const update = Object.keys(answer.update).length > 0 ? answer.update : undefined;
+    setHistory([...asked, { role: "assistant", content: answer.reply || "（方案已就绪）", update }]);
+    setSuggestion(update ?? null);
   }
 
   function apply(): void {
