@@ -35,6 +35,9 @@ test("the model always works on the form as it stands, and the author decides wh
   expect(editor.state.formTalk.preview).toBe("<p>甲</p>");
   expect(editor.state.config.form_html).toBe("");
 
+  answerWith({ update: { form_html: "<p>乙</p>" } });
+  await ask("再问年龄");
+  expect(said()).toContain("```html\n<p>甲</p>\n```");
   applyFormCode(editor, first);
   await ask("再加一行");
   expect(said()).toContain("```html\n<p>甲</p>\n```");

@@ -14,12 +14,15 @@ export const changeFormTalk = (editor: WorkEditor, fields: Partial<FormTalk>): v
   change(editor, { formTalk: { ...editor.state.formTalk, ...fields } });
 
 export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
-  const { wishes, config } = editor.state;
+  const { wishes, config, formTalk } = editor.state;
   const wish = (wishes.form ?? "").trim();
   if (!wish) return;
   setWish(editor, "form", "");
   say(editor, { role: "user", content: wish }, { notice: "", error: "" });
-  const form_html = startOf(config.form_html ?? "", FORM_LENGTH);
+  const { form_html: written = "" } = config;
+  const { open } = formTalk;
+  // Whoever goes on talking means the form that was proposed last, unless they have written on their own since.
+  const form_html = startOf(open?.before === written ? open.html : written, FORM_LENGTH);
   const before = form_html
     ? `这是我当前的「对话前设置」完整 HTML 代码，请以此为基础做修改：\n\`\`\`html\n${form_html}\n\`\`\`\n`
     : "我还没有「对话前设置」的代码，请从零创建一份。";
@@ -32,13 +35,14 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   const { form_html: page = "", pre_chat_form: fields = [] } = readSiteConfig(answer.update);
   const html = page.trim() || (fields.length > 0 ? preChatDocumentFromFields(fields) : "");
   const content = answer.reply.trim() || "已生成/修改完成，可点下方「应用到对话前设置」。";
-  say(editor, { role: "ai", content, html }, { preview: html });
+  say(editor, { role: "ai", content, html }, { preview: html, ...(html && { open: { html, before: written } }) });
 }
 
 /** The work takes the proposed document; the author saves it. */
 export function applyFormCode(editor: WorkEditor, { html = "" }: FormMessage): void {
   replaceWords(editor, { app: {}, config: { form_html: html } }, "「对话前设置」已填入。");
-  changeFormTalk(editor, { notice: "✅ 已应用到对话前设置（记得点右上角「保存」）", error: "" });
+  const notice = "✅ 已应用到对话前设置（记得点右上角「保存」）";
+  changeFormTalk(editor, { notice, error: "", open: undefined });
 }
 
 function say(editor: WorkEditor, message: FormMessage, fields: Partial<FormTalk>): void {

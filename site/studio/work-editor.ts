@@ -88,6 +88,8 @@ export interface FormTalk {
   messages: FormMessage[];
   /** The proposed document that is shown large. */
   preview: string;
+  /** The newest proposal, and the form in whose place it would come, until its author takes one. */
+  open?: { html: string; before: string };
   notice: string;
   error: string;
 }
