@@ -36,7 +36,8 @@ test("a model that is to change its proposal sees it", async () => {
 test("an author is asked before their words give way to a model's, told which have, and has them back as they were", async () => {
   const payload = { name: "海图", summary: "岛在消失。", pre_text: "", opening: "窗外有岛。" };
   const editor = editorWith({ pre_text: "旧", opening_statement: "旧" });
-  vi.stubGlobal("fetch", async () => {
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body: string }) => {
+    expect(JSON.parse(body).current).toMatchObject({ name: "雾港", opening: "旧", pre_text: "旧" });
     setConfigField(editor, "opening_statement", "旧，还在写");
     return Response.json({ code: 0, data: { field: "all", payload } });
   });

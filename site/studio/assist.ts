@@ -42,11 +42,11 @@ function modelFields({ ownModel, state }: WorkEditor): Pick<FillRequest, "model"
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
   const written = labelsOf(editor);
   if (written && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
-  const { app, config: settings, wishes } = editor.state;
   const request: FillRequest = {
     field: "all",
-    info: (wishes.all ?? "").trim(),
-    current: { name: app.name, summary: app.summary, description: app.description, pre_prompt: settings.pre_prompt },
+    info: (editor.state.wishes.all ?? "").trim(),
+    // It writes all of them anew, and would otherwise forget what it isn't shown.
+    current: storyContext(editor.state, MOST_ENTRIES, Number.POSITIVE_INFINITY),
     ...modelFields(editor),
   };
   const answer = await askAssist(editor, () => siteApi.post<FillAnswer>("/studio/ai-fill", request));
