@@ -35,6 +35,11 @@ export function AiAssistCard() {
     setFolded(false);
     changeAssist(editor, { mode });
   };
+  /** The brief is what there is to say. Whatever else its author has begun to say there stays. */
+  const talkAbout = (field: "pre_prompt" | "world", wish: string) => {
+    if (!editor.state.wishes[field]) setWish(editor, field, wish);
+    changeAssist(editor, { field });
+  };
   return (
     <section className="st-assist" data-folded={isFolded || undefined} aria-labelledby="assist-title">
       <div className="st-label">
@@ -78,19 +83,14 @@ export function AiAssistCard() {
         >
           {isBusy ? BUSY : "✨ AI 自动填充全部"}
         </button>
-        <button
-          type="button"
-          className="wr-btn text"
-          disabled={!canAsk}
-          onClick={() => changeAssist(editor, { field: "pre_prompt" })}
-        >
+        <button type="button" className="wr-btn text" disabled={!canAsk} onClick={() => talkAbout("pre_prompt", brief)}>
           💬 只生成主要提示词
         </button>
         <button
           type="button"
           className="wr-btn text"
           disabled={!canAsk}
-          onClick={() => changeAssist(editor, { field: "world" })}
+          onClick={() => talkAbout("world", `${brief}\n\n写 5 条。`)}
         >
           📖 只生成世界书 5 条
         </button>
