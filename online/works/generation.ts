@@ -107,7 +107,7 @@ const NOTES_LENGTH = 6000;
 /** The chapter with what stands around it, never the whole book. */
 function questionsFor(work: StoredWork, action: GenerationAction, index: number, prompt: string): ModelMessage[][] {
   const { chapters = [], character_notes = "", style_bible = "", production = {} } = work.content;
-  const briefs = production.chapter_briefs ?? {};
+  const { outline = [], chapter_briefs: briefs = {} } = production;
   const notes = { 人物与世界设定: startOf(character_notes, NOTES_LENGTH), 风格: startOf(style_bible, NOTES_LENGTH) };
   const about = { 作品: work.title, 简介: work.summary, 作品语言: work.language };
   const ask = (task: Fields): ModelMessage[] => [
@@ -120,16 +120,17 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
       目标: briefs[place] ?? "",
       字数: text.length,
     }));
-    return [
-      ask({ 任务: action === "plan" ? "制作方案" : "章节大纲", ...about, ...notes, 已有章节: written, 要求: prompt }),
-    ];
+    const last = chapters.findLast(({ text }) => text.trim());
+    const book = { 已有章节: written, 最近正文: endOf(last?.text ?? "", PRECEDING_LENGTH) };
+    const task = action === "plan" ? "制作方案" : "章节大纲";
+    // A new outline takes the place of the author's.
+    return [ask({ 任务: task, ...about, ...notes, ...book, 已有大纲: outline, 要求: prompt })];
   }
   const chapter = chapters[index];
   if (!chapter) throw new Error("这一章已经不在，请重新选择。");
   const place = { 本章: chapter.title || `第 ${index + 1} 章`, 本章目标: briefs[index] ?? "", 要求: prompt };
   const before = { 衔接前文: endOf(chapters[index - 1]?.text ?? "", PRECEDING_LENGTH) };
   if (action === "draft") {
-    const outline = production.outline ?? [];
     return [ask({ 任务: "起草章节", ...about, ...notes, 大纲: outline, ...before, ...place, 已有正文: chapter.text })];
   }
   const pieces = polishPieces(chapter.text);

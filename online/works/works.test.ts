@@ -149,6 +149,16 @@ test("a draft costs what was quoted, once, and goes into its chapter alone", asy
   await expect(apply(2)).rejects.toMatchObject({ code: 409 });
 });
 
+test("whoever plans a novel knows what its author has planned, and where the text stands", async () => {
+  const production = { outline: [{ title: "灯下", brief: "信是他自己写的。" }] };
+  const { work } = await save(await begin(), { content: { chapters, production } });
+  for (const action of ["outline", "plan"] as const) {
+    await finished(work, await order(work, action));
+    const { prompt = "" } = site.models.requests.at(-1) ?? {};
+    for (const text of ["信是他自己写的。", "他数了数灯。"]) expect(prompt).toContain(text);
+  }
+});
+
 test("a result for an older state isn't applied, and stays with its job", async () => {
   const work = await begin();
   const job = await finished(work, await order(work, "outline"));
