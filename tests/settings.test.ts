@@ -172,6 +172,21 @@ test.each(failing)("a test that meets %s says so in one sentence", async (_fault
   expect(await app.page.innerText(".s-page .failed")).toBe(sentence);
 });
 
+test("the office is led by the model that was chosen for it last", async () => {
+  await openConnected();
+  await app.page.click("[data-act=add]");
+  await enter(whole({ name: "本机" }));
+  await rows().nth(1).waitFor();
+  await app.page.keyboard.press("Escape");
+  await app.page.click(".rail-link[data-page=office]");
+  const lead = () => app.page.locator("[name=master] option:checked").innerText();
+  await expect.poll(lead).toBe("写作 · story");
+  await open("models");
+  await app.page.getByLabel("办公主模型").selectOption({ label: "本机" });
+  await app.page.keyboard.press("Escape");
+  await expect.poll(lead).toBe("本机 · story");
+});
+
 test("a service that isn't there is named as the reason", async () => {
   const gone = await startModelService();
   await gone.close();

@@ -80,7 +80,9 @@ export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTM
     select(next);
   });
   dialog.addEventListener("change", event => {
-    keep(ctx.db.settings, event.target as HTMLInputElement);
+    const field = event.target as HTMLInputElement;
+    keep(ctx.db.settings, field);
+    if (field.dataset.route === "office") leaveLeadToSettings(ctx);
     // The save queue tells the user of a failure.
     ctx.save(ctx.db.settings).then(ctx.prefs, () => {});
   });
@@ -92,6 +94,13 @@ const tabId = ({ key }: Tab): string => `settings-tab-${key}`;
 const tabButton = (ctx: PageContext, tab: Tab, isSelected: boolean) => html`
   <button type="button" role="tab" id="${tabId(tab)}" data-act="tab" data-id="${tab.key}" aria-controls="settings-panel"
     aria-selected="${isSelected}" tabindex="${isSelected ? 0 : -1}">${ctx.icon(tab.icon, 17)}<span>${tab.label}</span></button>`;
+
+/** The office goes on with the model that it has led its tasks by. Whoever chooses another one here means that from now on. */
+function leaveLeadToSettings({ db: { office }, save }: Pick<PageContext, "db" | "save">): void {
+  const drafts = Object.values((office.drafts ?? {}) as Record<string, { master?: string }>);
+  for (const choice of [office, ...drafts]) choice.master = "";
+  save(office, "master", "drafts").catch(() => {});
+}
 
 /** Puts a changed field where its marks say. */
 function keep(settings: Settings, field: HTMLInputElement): void {
