@@ -289,7 +289,12 @@ test("a returned step is done anew with what follows from it, and the rest is ke
   expect(task.steps[2]?.history).toMatchObject([{ output: "乙员的稿 [S1:L2]", instruction: "请乙" }]);
   await run(task, model.chat);
   expect(model.purposes().slice(4)).toEqual(["乙员", "主模型复核"]);
-  expect(JSON.parse(model.requests[4]?.messages[1]?.content ?? "").assignment).toBe("先列日期");
+  const questions = model.requests.map(({ messages }) => JSON.parse(messages[1]?.content ?? ""));
+  expect(questions[2]).not.toHaveProperty("returned");
+  expect(questions[4]).toMatchObject({
+    assignment: "先列日期",
+    returned: { assignment: "请乙", result: "乙员的稿 [S1:L2]" },
+  });
   expect(task.versions).toHaveLength(2);
 });
 

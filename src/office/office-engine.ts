@@ -406,6 +406,8 @@ async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step:
     .filter(({ id }) => bot.plugins.includes(id) && isPluginEnabled(id))
     .map(plugin => ({ name: plugin.name, output: runPlugin(plugin, sources) }));
   Object.assign(step, { tools, materials: sources.map(({ name }) => name), model: bot.model || bot.connectionId });
+  // What is to be revised says little without the text that it is about.
+  const last = step.history?.at(-1);
   return request(
     step,
     bot.connectionId,
@@ -414,10 +416,12 @@ async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step:
       `职责：${bot.role}`,
       `项目记忆：${bot.memory ?? ""}`,
       `验收标准：${bot.acceptance ?? ""}`,
+      ...(last ? ["returned 是你交过的一稿，现在退回修订：按 assignment 改，其余保留，交出完整的新稿。"] : []),
     ].join("\n"),
     {
       goal: task.prompt,
       assignment: step.instruction,
+      returned: last && { assignment: last.instruction, result: last.output },
       example: bot.example ?? "",
       materials: sources.map(source => `${source.name}\n${numbered(source, source.sourceIndex)}`).join("\n\n"),
       tools,
