@@ -139,6 +139,8 @@ export interface OfficeTask {
   // absent until first written
   /** Of the last failure; emptied when a run starts. */
   error?: string;
+  /** The goal with "{{日期}}" in place of the day, where it had that: each run of a schedule gets its own. */
+  template?: string;
   scheduleId?: string;
   companionBondId?: string;
   appointmentId?: string;

@@ -4,6 +4,7 @@ import { calendarDay } from "../../kit/dates";
 import { connection, officeFixture, source } from "./fixtures";
 import { taskInputs } from "./office-composer";
 import { withSources } from "./office-context";
+import { createTask } from "./office-engine";
 import { freshDraft } from "./office-store";
 
 function inputs(draft: Partial<TaskDraft>, flow: Partial<OfficeFlow> = {}) {
@@ -17,9 +18,10 @@ function inputs(draft: Partial<TaskDraft>, flow: Partial<OfficeFlow> = {}) {
 test("a goal's blanks are filled with the materials and the day", () => {
   const prompt = "根据 {{材料}} 整理 {{日期}}，再看 {{材料}}";
   const today = calendarDay(Date.now());
-  expect(inputs({ prompt }).prompt).toBe(`根据 本次输入 整理 ${today}，再看 本次输入`);
+  const goalOf = (draft: Partial<TaskDraft>) => createTask(inputs({ ...draft, prompt })).prompt;
+  expect(goalOf({})).toBe(`根据 本次输入 整理 ${today}，再看 本次输入`);
   const sources = [source("$&.txt", "一"), source("乙", "二")];
-  expect(inputs({ prompt, sources }).prompt).toBe(`根据 $&.txt、乙 整理 ${today}，再看 $&.txt、乙`);
+  expect(goalOf({ sources })).toBe(`根据 $&.txt、乙 整理 ${today}，再看 $&.txt、乙`);
 });
 
 test("a file that is chosen again takes its own place, with the bots that get it", () => {

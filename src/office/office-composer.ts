@@ -8,7 +8,6 @@ import type {
   TaskMode,
   TaskSource,
 } from "../../contract/office";
-import { calendarDay } from "../../kit/dates";
 import { keepEntries } from "../../kit/dialogs";
 import { entries, entry, numberField, option, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { type Acts, html, type Markup } from "../../kit/markup";
@@ -179,9 +178,7 @@ export function taskInputs(settings: Settings, store: Office, draft: TaskDraft):
     concurrency,
     minutes,
     maxTokens,
-    prompt: draft.prompt
-      .replaceAll("{{材料}}", () => sources.map(({ name }) => name).join("、") || "本次输入")
-      .replaceAll("{{日期}}", calendarDay(Date.now())),
+    prompt: draft.prompt.replaceAll("{{材料}}", () => sources.map(({ name }) => name).join("、") || "本次输入"),
     master: master ? { id: master.id, name: master.name, model: master.model, baseUrl: master.baseUrl } : null,
     bots: bots.map(bot => {
       const connection = bot.connectionId ? settings.connections.find(({ id }) => id === bot.connectionId) : master;

@@ -13,6 +13,7 @@ import type {
   TaskSource,
   TaskStatus,
 } from "../../contract/office";
+import { calendarDay } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
 import { jsonIn, startOf } from "../../story/plain-text";
 import { expectText, linesOf, numbered } from "./office-store";
@@ -35,11 +36,14 @@ export type TaskInput = Pick<
   OfficeTask,
   "prompt" | "mode" | "workspaceId" | "sources" | "master" | "bots" | "plugins"
 > &
-  Partial<Pick<OfficeTask, "budget" | "concurrency" | "minutes" | "maxTokens" | "flowId" | "recipe">>;
+  Partial<Pick<OfficeTask, "budget" | "concurrency" | "minutes" | "maxTokens" | "flowId" | "recipe" | "template">>;
+
+const DAY = "{{日期}}";
 
 /** A new task, not yet in the store. The first rule that the input breaks refuses it. */
-export function createTask(input: TaskInput): OfficeTask {
-  const prompt = expectText(input.prompt, "任务目标", 6000);
+export function createTask(input: TaskInput, now = Date.now()): OfficeTask {
+  const goal = input.template ?? input.prompt;
+  const prompt = expectText(goal.replaceAll(DAY, calendarDay(now)), "任务目标", 6000);
   const { mode, workspaceId, sources, master, bots, plugins } = input;
   const isLocal = mode === "local";
   if (!modes.includes(mode)) throw new Error("未知执行方式");
@@ -52,6 +56,7 @@ export function createTask(input: TaskInput): OfficeTask {
     id: crypto.randomUUID(),
     title: startOf(prompt.replace(/\r?\n.*/s, ""), 60),
     prompt,
+    ...(goal.includes(DAY) && { template: goal }),
     mode,
     workspaceId,
     ...cloneTree({ sources, master, bots, plugins }),

@@ -79,6 +79,15 @@ test("an occasion that was set while the clock was ahead comes at its usual time
   expect(new Date(schedule.next)).toEqual(new Date("2026-01-12T09:00"));
 });
 
+test("each run of a schedule is asked for its own day", async () => {
+  const { store, schedule, parts } = office();
+  const sample = Object.assign(task({ prompt: "整理 {{日期}} 的日报" }), { id: schedule.sample });
+  store.tasks = [sample];
+  await tickSchedules(store, now, parts);
+  expect(store.tasks[0]?.prompt).toBe("整理 2026/1/5 的日报");
+  expect(sample.prompt).not.toMatch(/2026|日期/);
+});
+
 test("one schedule never has two runs at once", async () => {
   const { store, schedule, parts } = office();
   store.tasks.push(Object.assign(task(), { scheduleId: "s", status: "running" }));

@@ -74,7 +74,7 @@ function takeOccasion(store: Office, schedule: OfficeSchedule, now: number): Off
     schedule.enabled = false;
     return pass("样本任务已移除，计划已暂停");
   }
-  const task = createTask(sample);
+  const task = createTask(sample, now);
   task.scheduleId = schedule.id;
   task.title = `${schedule.name} · ${calendarDay(now)}`;
   schedule.lastNote = isLate ? "已补跑一次" : "已触发";
