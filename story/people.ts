@@ -21,6 +21,10 @@ export const peopleIn = (save: Save, turn: Turn): Character[] =>
 export const findPerson = (save: Save, name: string): Character | undefined =>
   peopleOf(save).find(one => one.name === name || one.aliases?.includes(name));
 
+/** Who somebody is, and what they are like. */
+export const aboutPerson = ({ identity, description }: Character): string =>
+  [identity, description].filter(Boolean).join("。");
+
 /** What the narrator must know of those whom these turns or the action name. The person of a card is its narration itself. */
 export function notesOnPeople(save: Save, turns: Turn[], action: string) {
   if (isCharacterCard(save.book)) return [];
@@ -28,11 +32,7 @@ export function notesOnPeople(save: Save, turns: Turn[], action: string) {
   const occurs = keywordSearch();
   return peopleOf(save)
     .filter(({ name, aliases }) => [name, ...(aliases ?? [])].some(one => one.trim() && occurs(text, one.trim())))
-    .map(({ name, identity, description, hidden }) => ({
-      name,
-      text: [identity, description].filter(Boolean).join("。"),
-      hidden,
-    }))
+    .map(person => ({ name: person.name, text: aboutPerson(person), hidden: person.hidden }))
     .filter(({ text, hidden }) => text || hidden);
 }
 

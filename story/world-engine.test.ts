@@ -357,6 +357,7 @@ test("a private chat knows the shared memories and the latest messages", () => {
   play(save, "登船");
   const bond = invite([], save, "cheng");
   bond.memories = [];
+  Object.assign(bond.character, { identity: "守灯人", description: "怕黑", hidden: "灯是她弄灭的" });
   bond.identityFields = [{ label: "姓名", value: "林舟" }];
   bond.messages = Array.from({ length: 60 }, (_, index) => ({
     id: `${index}`,
@@ -366,7 +367,7 @@ test("a private chat knows the shared memories and the latest messages", () => {
   }));
   const messages = bondMessages(bond, "在吗？");
   expect(messages[0]?.content).toBe(
-    "请用中文扮演阿澄和对方私下交谈。人物资料：无。对方在故事里的身份：旅人。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n无。身份细节：姓名=林舟",
+    "请用中文扮演阿澄和对方私下交谈。人物资料：守灯人。怕黑。对方在故事里的身份：旅人。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n无。身份细节：姓名=林舟",
   );
   expect(messages).toHaveLength(42);
   expect(messages[1]?.content).toBe("15");

@@ -15,7 +15,7 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
 import { matchedEntries } from "./author-rules";
-import { notesOnPeople } from "./people";
+import { aboutPerson, notesOnPeople } from "./people";
 import { interpolate } from "./placeholders";
 import { startOf } from "./plain-text";
 import { branchMemory, memoryPrompt } from "./replica-memory";
@@ -355,7 +355,7 @@ export function bondMessages(bond: Bond, text: string): ModelMessage[] {
   const { character, identity, identityFields = [], memories, messages } = bond;
   const shared = memories.filter(memory => !memory.excluded).map(memory => memory.text);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${character.description || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared.join("\n") || "无"}。身份细节：${details}`;
+  const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared.join("\n") || "无"}。身份细节：${details}`;
   return sendableMessages([
     { role: "system", content: system },
     ...messages

@@ -15,6 +15,7 @@ import { importCardConfig, newCard } from "../../story/character-card";
 import { withEmbeddedMedia } from "../../story/embedded-media";
 import { isSameJson } from "../../story/media-json";
 import { packWorld, publicWorld, validateWorld } from "../../story/package-world";
+import { aboutPerson } from "../../story/people";
 import { fileName } from "../../story/plain-text";
 import { MAX_CONFIG_LENGTH } from "../../story/site-config-draft";
 import { exportSiteConfig } from "../../story/site-config-export";
@@ -51,7 +52,7 @@ export async function openBondCard(ctx: PageContext, bond: Bond, onClose: () => 
 export function cardOf({ character, title, avatar }: Bond, shared: string): Draft {
   const draft = newCard();
   const { book } = draft;
-  const description = character.description || `来自《${title}》的人物。`;
+  const description = aboutPerson(character) || `来自《${title}》的人物。`;
   const portrait = avatar || character.avatar;
   Object.assign(book, {
     title: `${character.name} · 角色卡`,

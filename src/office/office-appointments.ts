@@ -1,7 +1,7 @@
 import type { Bond, Library } from "../../contract/library";
 import type { Office, OfficePost, OfficeTask, TaskSource } from "../../contract/office";
 import type { PageContext } from "../../kit/page-context";
-import { cardName } from "../../story/people";
+import { aboutPerson, cardName } from "../../story/people";
 import { defaultConnection, readAgain } from "./office-context";
 import { createTask, DIRECT_BOT } from "./office-engine";
 import { officeStore, pluginEnabled } from "./office-store";
@@ -106,7 +106,7 @@ export async function makeCompanionTask(
     ...master,
     id: DIRECT_BOT,
     name: cardName(bond),
-    role: `${post?.role ?? "作为办公助手完成用户明确交付的任务。"}\n角色资料：${bond.character.description ?? ""}`,
+    role: `${post?.role ?? "作为办公助手完成用户明确交付的任务。"}\n角色资料：${aboutPerson(bond.character)}`,
     memory: post?.preference ?? "",
     connectionId: connection.id,
     plugins: plugins.map(({ id }) => id),
