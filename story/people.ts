@@ -25,9 +25,17 @@ export const findPerson = (save: Save, name: string): Character | undefined =>
 export const aboutPerson = ({ identity, description }: Character): string =>
   [identity, description].filter(Boolean).join("。");
 
-/** What the narrator must know of those whom these turns or the action name. The person of a card is its narration itself. */
+/**
+ * What the narrator must know of those whom these turns or the action name. What the person of a card is like stands in
+ * its narration's style.
+ */
 export function notesOnPeople(save: Save, turns: Turn[], action: string) {
-  if (isCharacterCard(save.book)) return [];
+  if (isCharacterCard(save.book))
+    return save.book.characters.map(({ name, shared }) => ({
+      name,
+      text: `玩家遇见的人。${shared ? `与玩家的共同记忆：${shared}` : ""}`,
+      hidden: "",
+    }));
   const text = [...turns.flatMap(turn => [turn.action, turn.text]), action].join("\n");
   const occurs = keywordSearch();
   return peopleOf(save)

@@ -174,7 +174,8 @@ test("the narrator knows whom the latest turns name, and nobody else", () => {
     expect(system).toMatch(/闻舟：摆渡人。话少。\n?（?叙事参考.*他见过那艘船。/);
     expect(system).not.toContain("林苇");
   }
-  expect(systemOf(smallBook({ characters, catalogKind: "character" }))).not.toContain("闻舟");
+  // What the person of a card is like stands in its style.
+  expect(systemOf(smallBook({ characters, catalogKind: "character" }))).not.toContain("话少");
 });
 
 test("a reply that was deleted or never came leaves no empty message in a prompt", () => {

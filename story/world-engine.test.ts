@@ -350,6 +350,13 @@ describe("the native prompt", () => {
     expect(systemOf(told(1, { siteConfig }))).toContain("网站提示");
     expect(systemOf(told(1, { siteConfig, catalogKind: "character" }))).toMatch(/^为互动作品/);
   });
+
+  test("tells the person of a card their name, and what they share with the player", () => {
+    const characters = [{ id: "lead", name: "阿澄", shared: "雨夜里，你替她点了灯。" }];
+    expect(systemOf(told(1, { catalogKind: "character", characters }))).toContain(
+      "\n阿澄：玩家遇见的人。与玩家的共同记忆：雨夜里，你替她点了灯。",
+    );
+  });
 });
 
 test("a private chat knows the shared memories and the latest messages", () => {
