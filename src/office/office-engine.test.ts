@@ -211,13 +211,14 @@ test.each(cancels)("cancelled with %s, during the call: %s", async (reason, duri
   expect(task.steps).toMatchObject([{ status: "cancelled", error }]);
 });
 
-const fenced: [reply: string, text: string][] = [
+const replies: [reply: string, text: string][] = [
   ["```markdown\n# 潮\n\n```sh\nls\n```\n\n- 灯\n```", "# 潮\n\n```sh\nls\n```\n\n- 灯"],
   ["```md\n# 潮\n\n- 灯被截", "# 潮\n\n- 灯被截"],
   ["如下：\n```markdown\n| 灯 |\n|---|\n| 1 |\n```\n以上。", "如下：\n\n| 灯 |\n|---|\n| 1 |\n\n以上。"],
   ["```sh\nls\n```", "```sh\nls\n```"],
+  ["低潮 [S1:L3-L5]，见 [S1:L2, 4；S2:L1]。", "低潮 [S1:L3]-[S1:L5]，见 [S1:L2][S1:L4][S2:L1]。"],
 ];
-test.each(fenced)("a model that answers %j delivers %j", async (reply, text) => {
+test.each(replies)("a model that answers %j delivers %j", async (reply, text) => {
   const task = createTask(input({ mode: "bot" }));
   await run(task, async () => reply);
   expect(task.versions[0]?.text).toBe(text);

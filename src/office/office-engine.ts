@@ -225,7 +225,7 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
     check();
     if (typeof reply !== "string" || !reply.trim()) throw new Error("模型返回空内容");
     if (reply.length > 180_000) throw new Error("模型输出超过 18 万字，请缩小任务范围");
-    return withoutFences(reply);
+    return withSingleCitations(withoutFences(reply));
   }
 
   /** A call that was cancelled fails with its own words; why it was cancelled says more. */
@@ -241,6 +241,17 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
  */
 const withoutFences = (text: string): string => `${text}\n`.replace(FENCED, "\n$1\n").trim();
 const FENCED = /^```(?:markdown|md) *\n((?:(?!```).*\n|```\w.*\n(?:(?!```).*\n)*```\n)*)(?:```\n|(?![\s\S]))/gim;
+
+/** For several lines models write one citation, such as [S1:L3-L5] or [S1:L3, S2:L4]. Each line gets its own, which can be followed. */
+const withSingleCitations = (text: string): string =>
+  text.replace(JOINED, joined => {
+    let source = "";
+    return joined.slice(1, -1).replace(/(?:(S\d+):)?L?(\d+)(?: *[,，、;；] *)?/g, (_place, named, line) => {
+      source = named ?? source;
+      return `[${source}:L${line}]`;
+    });
+  });
+const JOINED = /\[S\d+:L\d+(?: *[-–—~～至到,，、;；] *(?:S\d+:)?L?\d+)+\]/g;
 
 /** Whoever cancels doesn't wait for files on a drive that is silent. */
 export const unlessCancelled = <Result>(signal: AbortSignal, reading: Result | Promise<Result>): Promise<Result> =>
