@@ -389,6 +389,9 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
       ),
       mode: task.mode,
       budget: task.budget,
+      concurrency: task.concurrency,
+      minutes: task.minutes,
+      maxTokens: task.maxTokens,
       flowId: task.flowId || undefined,
     });
     show({ page: "work", taskId: "" });

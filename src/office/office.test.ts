@@ -163,10 +163,10 @@ test("whoever gets all materials also gets those that come later; whoever doesn'
   expect(draft?.sourceScopes).toEqual({ review: [third?.key] });
 
   const bots = [{ ...task().bots[0], id: "review", sourceIds: [third?.key ?? ""] }] as OfficeTask["bots"];
-  await open(task({ sources: draft?.sources, bots }));
+  await open(task({ sources: draft?.sources, bots, maxTokens: 9000 }));
   await click("[data-act=copy]");
   await submit();
-  expect(store.drafts?._?.sourceScopes).toEqual({ review: [third?.key] });
+  expect(store.drafts?._).toMatchObject({ sourceScopes: { review: [third?.key] }, maxTokens: 9000 });
 });
 
 test("a copy of a companion's task reads the files of its post, as long as they are granted", async () => {
