@@ -8,7 +8,8 @@ import { failureText, showStatus } from "../kit/failures";
 import { element, fill, html } from "../kit/markup";
 import { tellOfCutPaste } from "../kit/pasted-text";
 import { pressOnce } from "../kit/press-once";
-import { letterProse, showTexts } from "../kit/reply-text";
+import { letterProse, showTexts, withoutEmphasis } from "../kit/reply-text";
+import { spokenLanguage } from "../kit/text-language";
 import { redraw } from "../kit/world-redraw";
 import { avatar, dropBrokenPictures, mediaUrl } from "../kit/world-ui";
 import type { AudioProfile } from "./bonds/companion-host";
@@ -266,7 +267,7 @@ async function converse(stream: MediaStream, signal: AbortSignal): Promise<void>
     signal.throwIfAborted();
     showNewest();
     say("正在朗读…");
-    await speak(answer, signal);
+    await speak(withoutEmphasis(answer), signal);
   }
 }
 
@@ -313,8 +314,8 @@ async function speak(text: string, signal: AbortSignal): Promise<void> {
 
 function sayAloud(text: string, done: () => void, failed: (error: Error) => void): void {
   const words = new SpeechSynthesisUtterance(text);
-  words.lang = "zh-CN";
   words.voice = speechSynthesis.getVoices().find(({ voiceURI }) => voiceURI === profile?.voiceURI) ?? null;
+  words.lang = words.voice?.lang ?? spokenLanguage(text);
   words.addEventListener("end", () => done());
   words.addEventListener("error", ({ error }) => {
     // The user has muted everything, or had something else read aloud.

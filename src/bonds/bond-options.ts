@@ -3,6 +3,7 @@ import { asDanger } from "../../kit/dialogs";
 import { choices, selectField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { withoutEmphasis } from "../../kit/reply-text";
 import { spokenLanguage } from "../../kit/text-language";
 import { dialog, field } from "../../kit/world-ui";
 import { encodeBase64 } from "../../story/media-bytes";
@@ -129,7 +130,7 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLEleme
   const isStopping = readings.has(button);
   speechSynthesis.cancel();
   if (isStopping) return;
-  const words = new SpeechSynthesisUtterance(text);
+  const words = new SpeechSynthesisUtterance(withoutEmphasis(text));
   const voice = speechSynthesis.getVoices().find(one => one.voiceURI === voiceURI);
   words.voice = voice ?? null;
   words.lang = voice?.lang ?? spokenLanguage(text);
