@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
-import type { ModelChunk, ModelResult, ModelRun } from "../contract/bridge";
-import { REPLY_LATE } from "../contract/chat";
+import type { ModelChunk, ModelMessage, ModelResult, ModelRun } from "../contract/bridge";
+import { IN_CHINESE, REPLY_LATE } from "../contract/chat";
 import type { Library, Settings } from "../contract/library";
+import { smallSave } from "../story/fixtures";
+import { bondMessages, invite, storyMessages } from "../story/world-engine";
 import { createModelCalls } from "./model-calls";
 
 const connection = {
@@ -75,11 +77,14 @@ test("a call for a connection that is gone takes the default one", async () => {
 });
 
 test("the output language goes into a copy of the system message", async () => {
-  const system = { role: "system" as const, content: "甲。输出使用简体中文。乙。输出使用简体中文。" };
+  const system = { role: "system" as const, content: `甲。${IN_CHINESE}乙。` };
   const { calls } = shell({ generationLanguage: "English" }, async run => answer(JSON.stringify(run.messages)));
-  const first = JSON.parse(await calls.chat({ messages: [system] }))[0].content;
-  expect(first).toMatch(/^甲。乙。输出使用简体中文。\nUse English for/);
-  expect(system.content).toContain("甲。输出");
+  const sent = async (message: ModelMessage) => JSON.parse(await calls.chat({ messages: [message] }))[0].content;
+  expect(await sent(system)).toMatch(/^甲。乙。\nUse English for/);
+  expect(system.content).toContain(IN_CHINESE);
+  const save = smallSave([{ text: "闻舟解缆。", encounters: ["wen"] }]);
+  for (const [prompt] of [storyMessages(save, "上船"), bondMessages(invite([], save, "wen"), "在吗？")])
+    expect(await sent(prompt as ModelMessage)).not.toContain("中文");
   expect(JSON.parse(await calls.chat({ messages }))).toHaveLength(2);
 });
 

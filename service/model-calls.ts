@@ -203,13 +203,16 @@ const says = (error: unknown, sentence: string): boolean => error instanceof Err
 
 const stopped = (): DOMException => new DOMException(STOPPED, "AbortError");
 
+/** Where the office, a private chat and a story ask for Chinese. */
+const CHINESE = new RegExp(`${IN_CHINESE}|(?<=^请)用中文(?=扮演)|用中文(?=叙述玩家行动的后果)`);
+
 /** The caller's list and records stay as they are. */
 function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] {
   if (!language) return messages;
   const instruction = `Use ${language} for human-facing output. Keep JSON keys, code, IDs and verbatim citations unchanged.`;
   const [first, ...rest] = messages;
   if (first?.role !== "system") return [{ role: "system", content: instruction }, ...messages];
-  return [{ ...first, content: `${first.content.replace(IN_CHINESE, "")}\n${instruction}` }, ...rest];
+  return [{ ...first, content: `${first.content.replace(CHINESE, "")}\n${instruction}` }, ...rest];
 }
 
 function costs({ usage }: ModelResult, connection: ModelConnection): Partial<UsageRecord> {
