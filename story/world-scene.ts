@@ -1,5 +1,6 @@
 import type { Save, Turn } from "../contract/library";
 import { isRecord } from "../contract/loose-values";
+import type { MessageRow } from "../contract/play";
 
 // Validation asks for the mode before a book is checked, so both records may hold anything.
 interface Narrated {
@@ -27,19 +28,32 @@ export function choiceNumber(action: string): number | undefined {
 
 /**
  * What an action means to whoever has read the reply. A model may end it with a numbered list of its own; readers see one list,
- * which the open choices go on.
+ * which the open choices go on. What an author has listed there can't be chosen.
  */
-export function actionAsRead(action: string, reply: string, labels: string[]): string {
+export function actionAsRead(action: string, { answer, generated }: Reply, labels: string[]): string {
   const number = choiceNumber(action);
   const choices = choiceList(labels);
-  if (!number || !choices || !reply.endsWith(choices)) return action;
-  const own: string[] = [];
-  for (const line of reply.slice(0, -choices.length).split("\n").toReversed()) {
-    const [, item] = /^ {0,3}\d+\. +(.*)$/.exec(line) ?? [];
-    if (item) own.unshift(item);
-    else if (line.trim()) break;
+  if (!number || !choices || !answer.endsWith(choices)) return action;
+  const own = lastList(answer.slice(0, -choices.length));
+  const meant = own.length > 0 && [...own.map(line => generated !== false && line), ...labels][number - 1];
+  return meant || action;
+}
+
+/** Of a reply that has just come it isn't known yet who wrote it. */
+type Reply = Pick<MessageRow, "answer" | "generated">;
+
+/** The first lines of the points in the numbered list that ends a text, as Markdown reads it. */
+function lastList(text: string): string[] {
+  let points: string[] = [];
+  let isApart = true;
+  for (const line of text.split(/\r?\n/)) {
+    const [, point] = /^ {0,2}\d+\. +(.*)$/.exec(line) ?? [];
+    if (point) points.push(point.replaceAll("**", ""));
+    // A line that is indented, or stands right below a point, belongs to it.
+    else if (isApart ? /^ {0,2}\S/.test(line) : /^(?:[#>]|[-*] |---)/.test(line)) points = [];
+    isApart = !line.trim();
   }
-  return (own.length > 0 && [...own, ...labels][number - 1]) || action;
+  return points;
 }
 
 /** The turn on which a story stands. */

@@ -17,7 +17,23 @@ const saves = ["first", "second"].map(id =>
 const ownBook = { ...siteBook(), id: "own" };
 const asking = smallBook({ id: "asking", siteConfig: { form_html: '<input name="name">' } });
 const greeting = smallBook({ id: "greeting", siteConfig: { ai_opening_statements: "谁在那儿？" } });
-const books = [...seedBooks.filter(({ id }) => id === "mist-harbor"), book, ownBook, asking, greeting];
+const sceneOf = (id: string, text: string, label: string, to: string) => ({
+  id,
+  title: id,
+  text,
+  encounters: [],
+  choices: [{ label, to }],
+});
+const rules = smallBook({
+  id: "rules",
+  narration: { mode: "choice" },
+  nodes: [
+    sceneOf("quay", "岸边没有人。", "上岸", "door"),
+    sceneOf("door", "门上写着：\n\n1. 不许回头\n2. 不许说话", "敲门", "hall"),
+    sceneOf("hall", "门开了。", "回去", "quay"),
+  ],
+});
+const books = [...seedBooks.filter(({ id }) => id === "mist-harbor"), book, ownBook, asking, greeting, rules];
 
 /** What is stored at an address waits until that has been asked for once more, and the answer comes last. */
 function readBeforeWriting(address: string): void {
@@ -426,5 +442,18 @@ inEachHome({ books, saves }, home => {
     expect(await end.count()).toBe(0);
     await page.locator(".msg li", { hasText: "点亮航灯" }).click();
     await end.waitFor();
+  });
+
+  test("what an author lists above the choices counts with them, and can't be chosen", async () => {
+    await open("rules");
+    await page.getByRole("button", { name: "暂不设置" }).click();
+    await say(page, "1");
+    await says("不许说话");
+    // A moment later the page knows that no model wrote this.
+    await page.reload();
+    await page.locator(".msg li", { hasText: "不许说话" }).click();
+    await say(page, "3");
+    await says("门开了。");
+    expect(await actions()).toEqual(["1", "敲门"]);
   });
 });

@@ -77,9 +77,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
     },
     onClick(event: MouseEvent) {
       linkKeys.onClick(event);
-      // A model's own list stands above the story's choices, as the first part of theirs.
-      const lines = ".msg.latest .bubble > ol:last-of-type > li";
-      const choice = isChoosing && (event.target as Element).closest(lines)?.textContent?.trim();
+      const choice = isChoosing && choiceOn(event.target as Element, questions, messages.at(-1)?.generated);
       // Whoever marks a line to copy it, or takes a mark or a phone's keyboard away, presses nothing.
       if (choice && !isPutAway.current && getSelection()?.isCollapsed) void sendTurn(play, choice);
     },
@@ -186,6 +184,17 @@ const Message = memo(function Message({
     </article>
   );
 });
+
+/**
+ * What a pressed line of the latest reply stands for. The story's choices end the last list, and go on what a model has listed
+ * above them. An author's own lines there are only read.
+ */
+function choiceOn(pressed: Element, questions: string[], isGenerated = true): string | undefined {
+  const line = pressed.closest(".msg.latest :is(.bubble, .bubble > div:last-child) > ol:last-of-type > li");
+  if (!line) return undefined;
+  const lines = [...(line.parentElement?.children ?? [])];
+  return questions.at(lines.indexOf(line) - lines.length) ?? (isGenerated ? line.textContent?.trim() : undefined);
+}
 
 /** Until it has been drawn once. */
 function likelyHeight(text: string): string {

@@ -41,7 +41,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   const { openId, draft, preferences } = play.state;
   const query = actionAsRead(
     (text ?? draft).trim(),
-    play.state.messages.at(-1)?.answer ?? "",
+    play.state.messages.at(-1) ?? { answer: "" },
     play.state.config?.suggested_questions ?? [],
   );
   if (!query) return null;
