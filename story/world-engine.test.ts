@@ -247,16 +247,19 @@ test("a bond remembers every meeting, with the passage that shows it where there
   });
 });
 
-test("the author's memory of a meeting is kept by whoever met in the author's scene, and by nobody else", () => {
-  const memoryAfter = (meet: (save: Save) => void) => {
+test("the author's memory of a meeting belongs to the author's scene, and to no other", () => {
+  const memoriesAfter = (meet: (save: Save) => void) => {
     const save = start();
     Object.assign(save.book.characters[0] ?? {}, { shared: "你们一起登船。" });
     meet(save);
-    return invite([], save, "cheng").memories[0]?.text;
+    return invite([], save, "cheng").memories.map(({ text }) => text);
   };
-  expect(memoryAfter(save => play(save, "登船"))).toMatch(/^你们一起登船。/);
   const told = (save: Save) => extend(save, "问路", "阿澄把灯递给你。", "model", lastId(save));
-  expect(memoryAfter(told)).toBe("阿澄把灯递给你。");
+  expect(memoriesAfter(told)).toEqual(["阿澄把灯递给你。"]);
+  const authored = (save: Save) => play(save, "登船");
+  expect(memoriesAfter(authored)).toEqual([expect.stringMatching(/^你们一起登船。/)]);
+  const both = memoriesAfter(save => [told(save), authored(save)]);
+  expect(both).toEqual(["阿澄把灯递给你。", expect.stringMatching(/^你们一起登船。/)]);
 });
 
 test("a save has one bond with a character, and more only when invited independently later", () => {

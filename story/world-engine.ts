@@ -277,12 +277,15 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
       turnId: turn.id,
     },
   ];
+  // Whoever was met before in a story that was told freely remembers the author's scene, too.
+  const scene = [...visits.keys()].find(({ encounters }) => encounters.includes(character.id));
   for (const [visit, passages] of visits) {
     if (visit === turn) continue;
     const seen = evidenceIn(passages);
+    const remembered = new Set([visit === scene && character.shared, seen].filter(Boolean));
     memories.push({
       id: uid(),
-      text: seen || `在「${visit.title}」再次与${character.name}相遇。`,
+      text: [...remembered].join("\n") || `在「${visit.title}」再次与${character.name}相遇。`,
       source: "存档回合",
       turnId: visit.id,
       excerpt: seen || visit.text,
