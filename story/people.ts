@@ -1,4 +1,4 @@
-import type { Bond, Character, Save, Turn } from "../contract/library";
+import type { Bond, Character, Save, Turn, WorldEntry } from "../contract/library";
 import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
 import { surnameOf } from "./person-names";
@@ -29,7 +29,11 @@ export const aboutPerson = ({ identity, description }: Character): string =>
  * What the narrator must know of those whom these turns or the action name. What the person of a card is like stands in
  * its narration's style.
  */
-export function notesOnPeople(save: Save, turns: Turn[], action: string) {
+export function notesOnPeople(
+  save: Save,
+  turns: Turn[],
+  action: string,
+): Pick<WorldEntry, "name" | "text" | "hidden">[] {
   if (isCharacterCard(save.book))
     return save.book.characters.map(({ name, shared }) => ({
       name,

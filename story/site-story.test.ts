@@ -151,7 +151,7 @@ test("the prompt stands in the order that authors rely on", () => {
         "【世界书】\n「灯塔」：阿澄建的。\n前\n后",
         "【知识库】\n「雾」：常在清晨。",
         "【本次已触发世界书条目】\n「灯塔」：阿澄建的。\n后",
-        "码头：木桩很滑。\n叙事参考：有人看着。",
+        "码头：木桩很滑。\n叙事参考（避免提前揭示）：有人看着。",
         "较早的经历：出海。",
       ].join("\n\n"),
     },
@@ -171,7 +171,7 @@ test("the narrator knows whom the latest turns name, and nobody else", () => {
   const systemOf = (book: Book) => storyMessages(smallSave(turns, { book }), "等")[0]?.content;
   for (const config of [{}, { siteConfig: {} }]) {
     const system = systemOf(smallBook({ characters, ...config }));
-    expect(system).toMatch(/闻舟：摆渡人。话少。\n?（?叙事参考.*他见过那艘船。/);
+    expect(system).toMatch(/闻舟：摆渡人。话少。\n?（?叙事参考.*避免提前揭示.*他见过那艘船。/);
     expect(system).not.toContain("林苇");
   }
   // What the person of a card is like stands in its style.

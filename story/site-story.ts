@@ -247,7 +247,9 @@ function buildMessages(
     under("【世界书】\n", fillRows(withContent(config.world_book))),
     under("【知识库】\n", fillRows(knowledge)),
     under("【本次已触发世界书条目】\n", loreAt("prompt")),
-    notes.map(({ name, text, hidden }) => `${name}：${text}${under("\n叙事参考：", hidden)}`).join("\n"),
+    notes
+      .map(({ name, text, hidden }) => `${name}：${text}${under("\n叙事参考（避免提前揭示）：", hidden)}`)
+      .join("\n"),
     under("较早的经历：", options.summary),
   ]);
   const user = paragraphs([
