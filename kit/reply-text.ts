@@ -133,8 +133,8 @@ function paragraph(text: string, content: unknown): Markup {
   return html`<p${trusted(lineSetting(text))}>${content}</p>`;
 }
 
-/** Stars between figures multiply. */
-const emphasis = /\*\*([^*]{1,500})\*\*|(?<![\w*])\*(?!\s)([^*]{1,500})(?<!\s)\*(?![\w*])/;
+/** Stars between figures multiply, and on lines of their own they part scenes. */
+const emphasis = /\*{2,3}([^*\n]{1,500})\*{2,3}|(?<![\w*])\*(?!\s)([^*\n]{1,500})(?<!\s)\*(?![\w*])/;
 
 export const emphasised = (line: string): unknown[] =>
   line.split(emphasis).map((part, index) => {

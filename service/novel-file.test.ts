@@ -2,10 +2,18 @@ import { expect, test } from "vitest";
 import { novelPage, novelText } from "./novel-file";
 
 test("a bound novel shows what the story stressed, and no signs of Markdown", () => {
-  const text = "　　**七支**蜡烛，*一支*没点。3*4*5\n\n> 柳河湾。\n>_< 好疼\n\n### 夜里\n\n***";
+  const text = "　　**七支**蜡烛，*一支*没点。3*4*5\n\n***\n\n> 柳河湾。\n>\n> 渡口。\n>_< 好疼\n\n### 夜里\n\n***";
   const novel = { title: "雾港", chapters: [{ title: "码头", text, pictures: [] }] };
-  expect(novelText(novel)).toContain("\n\n　　七支蜡烛，一支没点。3*4*5\n\n柳河湾。\n>_< 好疼\n\n夜里\n\n***");
+  expect(novelText(novel)).toContain(
+    "\n\n　　七支蜡烛，一支没点。3*4*5\n\n***\n\n柳河湾。\n\n渡口。\n>_< 好疼\n\n夜里\n\n***",
+  );
   const page = novelPage(novel);
-  for (const line of ["<strong>七支</strong>蜡烛，<em>一支</em>没点。3*4*5", "柳河湾。\n&gt;_&lt; 好疼", "夜里", "***"])
+  for (const line of [
+    "<strong>七支</strong>蜡烛，<em>一支</em>没点。3*4*5",
+    "柳河湾。",
+    "渡口。\n&gt;_&lt; 好疼",
+    "夜里",
+    "***",
+  ])
     expect(page).toContain(`<p dir="auto">${line}</p>`);
 });

@@ -16,7 +16,7 @@ export function novelText({ title, chapters }: BoundNovel): string {
 }
 
 /** Models begin quotations and headings with signs that no book has. */
-const plainLines = (text: string): string => text.replace(/^([^\S\n]*)(?:(?:>|#{1,4}) +)+/gm, "$1");
+const plainLines = (text: string): string => text.replace(/^([^\S\n]*)(?:>+(?: +|$)|#{1,4} +)+/gm, "$1");
 
 /** One file that opens in any browser, with its pictures in it and nothing from elsewhere. */
 export function novelPage({ title, chapters }: BoundNovel): string {
