@@ -220,14 +220,16 @@ test("rows whose dates and numbers just fit take one line each of a slide", asyn
 
 test("words below a table on a slide stand clear of it, also where long words leave lines half empty", async () => {
   const word = "considerations";
-  const cells = [`${word} `.repeat(8), ...Array(4).fill(word)];
+  const cells = [`${word} `.repeat(8), ...Array(5).fill(word)];
   const slide = await member(
-    await make("pptx", `| a | b | c | d | e |\n|${"---|".repeat(5)}\n| ${cells.join(" | ")} |\n\n潮`),
+    await make("pptx", `| a | b | c | d | e | f |\n|${"---|".repeat(6)}\n| ${cells.join(" | ")} |\n\n潮`),
     "ppt/slides/slide1.xml",
   );
   const [, table = 0, text = 0] = [...(slide ?? "").matchAll(/<a:off x="\d+" y="(\d+)"/g)].map(([, y]) => Number(y));
   // In inches, the header and 8 lines.
-  expect((text - table) / 914_400).toBeGreaterThan(9 * 0.3);
+  const height = (text - table) / 914_400;
+  expect(height).toBeGreaterThan(9 * 0.3);
+  expect(height).toBeLessThan(11 * 0.3);
 });
 
 test("amounts stand in one piece, however long the cells beside them are", async () => {

@@ -135,12 +135,15 @@ function sentencesOf({ words, ...paragraph }: Paragraph): Sentence[] {
   return sentences;
 }
 
+/** Many a cell is exactly as wide as its column. */
+const ROUNDING = 0.001;
+
 function rowsOf(table: Table): Row[] {
   const { widths, scale, room } = fitTable(table, ROW_SIGNS);
   const [header = [], ...rows] = table.rows;
   const heightOf = (cells: Span[][]): number =>
     ROW_MARGINS +
-    ROW_LINE * cells.reduce((most, words, at) => Math.max(most, linesIn(textOf(words), room[at] ?? 1)), 1);
+    ROW_LINE * cells.reduce((most, words, at) => Math.max(most, linesIn(textOf(words), (room[at] ?? 1) + ROUNDING)), 1);
   const frame = { align: table.align, header, height: heightOf(header), widths, scale };
   return (rows.length > 0 ? rows : [[]]).map(cells => ({ frame, cells, height: heightOf(cells) }));
 }
@@ -159,18 +162,19 @@ function wrappedLines(line: string, room: number): number {
   let lines = 1;
   let taken = 0;
   for (const piece of line.match(PIECE) ?? []) {
-    const width = widthOf(piece);
+    // The blank behind a word can stand beyond the end of the line.
+    const width = widthOf(piece.trimEnd());
     if (taken > 0 && taken + width > room) {
       lines++;
       taken = 0;
     }
     taken += width;
-    // Only what is longer than a line is cut. A date or number can be exactly as wide as its column.
-    const full = Math.ceil(taken / room - 0.001) - 1;
+    // Only what is longer than a line is cut.
+    const full = Math.ceil(taken / room) - 1;
     lines += full;
     taken -= full * room;
-    // LibreOffice parts words and numbers from Chinese signs beside them.
-    if (/[!-~][^ ]*$/.test(piece)) taken += 0.5;
+    // LibreOffice parts words and numbers from Chinese signs beside them, about as far as a blank does.
+    if (/[ -~]/.test(piece)) taken += 0.5;
   }
   return lines;
 }
