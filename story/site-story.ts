@@ -21,7 +21,7 @@ export interface StoryPreferences {
   /** Turns sent as dialogue. */
   memory?: unknown;
   length?: unknown;
-  /** Characters of history; like the sampling parameters only for site-configured books. */
+  /** Characters of history. */
   context?: unknown;
   temperature?: unknown;
   top_p?: unknown;
@@ -260,8 +260,7 @@ function buildMessages(
     loreAt("post"),
     options.extra,
   ]);
-  const context = numberOf(preferences.context ?? config.completion_params?.context);
-  const history = contextMessages(recent, context > 0 ? Math.floor(context * 1.2) : 0, config.memory_type === 2);
+  const history = dialogueFor(config, recent, preferences);
   return sendableMessages([{ role: "system", content: system }, ...history, { role: "user", content: user }]);
 }
 
@@ -287,10 +286,16 @@ const memoryWindow = (config: WorkConfig, book: Book, preferences: StoryPreferen
   clamp(numberOf(preferences.memory) || config.memory_limit || numberOf(book.narration?.memoryBudget) || 6, 1, 100);
 
 /** What the player did and what came of it, as far as there is either: services refuse an empty message. */
-export const dialogueOf = ({ action, text }: Pick<Turn, "action" | "text">): ModelMessage[] => [
+const dialogueOf = ({ action, text }: Pick<Turn, "action" | "text">): ModelMessage[] => [
   ...(action ? [{ role: "user" as const, content: action }] : []),
   ...(text ? [{ role: "assistant" as const, content: text }] : []),
 ];
+
+/** The latest turns as a dialogue, as much of it as the reader wants to be sent, else the author. */
+export function dialogueFor(config: WorkConfig, turns: Turn[], preferences: StoryPreferences): ModelMessage[] {
+  const context = numberOf(preferences.context ?? config.completion_params?.context);
+  return contextMessages(turns, context > 0 ? Math.floor(context * 1.2) : 0, config.memory_type === 2);
+}
 
 /** The latest turns as a dialogue that fits into a number of characters; 0 sets no limit. */
 function contextMessages(turns: Turn[], budget: number, isCompact: boolean): ModelMessage[] {

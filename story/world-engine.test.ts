@@ -1,4 +1,5 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
+import type { Chat } from "../contract/chat";
 import type { Bond, Book, Effects, Flags, Requirement, Save, StoryNode } from "../contract/library";
 import {
   advance,
@@ -6,6 +7,7 @@ import {
   bondMessages,
   branchFrom,
   extend,
+  generateStory,
   invite,
   latestBooks,
   openingOf,
@@ -346,6 +348,22 @@ describe("the native prompt", () => {
     expect(digest?.at(-1)).toBe("第55回合 码头：行动55；经过55");
     expect(systemOf(told(2), { memory: 1 })).toContain("第1回合 码头：开场；码头的正文");
     expect(systemOf(told(10))).not.toContain("之前完成的事件");
+  });
+
+  test("is as long and as bold as the reader wants it, else the author", async () => {
+    const siteConfig = { memory_limit: 2, completion_params: { temperature: 0.4, max_tokens: 900 } };
+    const card = told(9, { siteConfig, catalogKind: "character" });
+    const asked = async (save: Save, preferences = {}) => {
+      const chat = vi.fn<Chat>(async () => "灯亮了。");
+      await generateStory(save, "点灯", preferences, { chat });
+      return chat.mock.calls[0]?.[0];
+    };
+    expect(await asked(card)).toMatchObject({ params: { temperature: 0.4 }, maxTokens: 900 });
+    expect((await asked(card))?.messages).toHaveLength(6);
+    const chosen = { temperature: 1.3, max_tokens: 300, context: 5 };
+    const native = await asked(told(9), chosen);
+    expect(native).toMatchObject({ params: { temperature: 1.3 }, maxTokens: 300 });
+    expect(native?.messages).toHaveLength(4);
   });
 
   test("continues character cards too, whatever their site configuration says", () => {

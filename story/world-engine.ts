@@ -14,6 +14,7 @@ import type {
   Turn,
 } from "../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
+import type { WorkConfig } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { aboutPerson, notesOnPeople } from "./people";
 import { interpolate } from "./placeholders";
@@ -23,13 +24,15 @@ import { directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
 import {
   clamp,
-  dialogueOf,
+  dialogueFor,
   generateSiteStory,
   playedConfig,
   type StoryPreferences,
   type StoryRequest,
   siteAction,
+  siteConfig,
   siteMessages,
+  siteParams,
 } from "./site-story";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "./world-scene";
 
@@ -324,7 +327,9 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   const node = nodeAt(save);
   const turn = latestTurn(save);
   const narration: Fields = { ...book.narration, ...(isRecord(node.narration) ? node.narration : {}) };
-  const budget = clamp(numberOf(preferences.memory) || numberOf(narration.memoryBudget) || 15, 1, 100);
+  const settings = cardSettings(book);
+  const rounds = numberOf(preferences.memory) || settings.memory_limit || numberOf(narration.memoryBudget) || 15;
+  const budget = clamp(rounds, 1, 100);
   const active = turns.slice(-budget);
   const firstActive = turns.length - active.length;
   const firstOlder = Math.max(0, firstActive - 50);
@@ -348,10 +353,13 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   ];
   return sendableMessages([
     { role: "system", content: system.filter(Boolean).join("\n") },
-    ...active.flatMap(dialogueOf),
+    ...dialogueFor(settings, active, preferences),
     { role: "user", content: action },
   ]);
 }
+
+/** What a character card brings from the studio. No other work that is told in this way has settings of it. */
+const cardSettings = (book: Book): WorkConfig => siteConfig(book) ?? {};
 
 /** The prompt that goes on with a private chat. */
 export function bondMessages(bond: Bond, text: string): ModelMessage[] {
@@ -382,7 +390,9 @@ export async function generateStory(
   if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
   const { chat, connectionId, signal, onChunk, onCut } = request;
   const messages = storyMessages(save, action, preferences);
-  return chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, messages, isDialogue: true });
+  const params = siteParams(cardSettings(save.book), preferences);
+  const call = { messages, params, maxTokens: params.max_tokens, isDialogue: true };
+  return chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, ...call });
 }
 
 /** One book per id, its highest version, in the order in which the ids first appear. */
