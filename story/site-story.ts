@@ -134,6 +134,9 @@ function identityInputs(save: Save): Map<string, string> {
   return inputs;
 }
 
+/** Puts what the player said of themselves into an author's texts. */
+export const identityFiller = (save: Save): ReturnType<typeof templateFiller> => templateFiller(identityInputs(save));
+
 /** The lore rows that a turn calls up. When rows with a probability are among them, chance picks one and only that. */
 export function siteLore(config: WorkConfig, userText: string, turns: Turn[], random = Math.random): WorldBookRow[] {
   const textFor = scannedTexts(userText, turns);
@@ -201,7 +204,7 @@ function buildMessages(
   const turn = latestTurn(save);
   const query = options.query ?? rewriteQuickly(siteAction(config, action), rulesFor(config, "user")).text;
   const lore = siteLore(config, query, turns, options.random);
-  const fill = templateFiller(identityInputs(save));
+  const fill = identityFiller(save);
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
 
   const fillRows = (rows: LoreText[]) => rows.map(row => fill(`${titleOf(row)}${row.content}`)).join("\n");
@@ -268,8 +271,13 @@ function buildMessages(
 type LoreText = Pick<WorldBookRow, "name" | "content">;
 
 const titleOf = ({ name }: LoreText): string => (name ? `「${name}」：` : "");
+
+/** Everything of that, a text for each. */
+export const loreOf = ({ world_book = [], knowledge_base = [] }: WorkConfig): string[] =>
+  withContent<LoreText>([...world_book, ...knowledge_base]).map(row => `${titleOf(row)}${row.content}`);
+
 const under = (heading: string, text: string | undefined): string => (text ? heading + text : "");
-const paragraphs = (parts: (string | undefined)[]): string => parts.filter(Boolean).join("\n\n");
+export const paragraphs = (parts: (string | undefined)[]): string => parts.filter(Boolean).join("\n\n");
 
 function describeFlags(book: Book, flags: Flags): string {
   const labels = new Map(Object.entries(book.flagLabels ?? {}));

@@ -378,6 +378,22 @@ describe("the native prompt", () => {
       "\n阿澄：玩家遇见的人。与玩家的共同记忆：雨夜里，你替她点了灯。",
     );
   });
+
+  test("holds what the author of a card wrote in the studio", () => {
+    const save = told(1, {
+      catalogKind: "character",
+      narration: { mode: "free", style: "叫对方{{name}}。" },
+      siteConfig: {
+        pre_text: "（夜里）",
+        post_text: "不要替{{name}}说话。",
+        world_book: [{ name: "井公", content: "{{name}}的祖父。", keywords: "井" }],
+        knowledge_base: [{ content: "盐税三年没有收过。", always: true }],
+      },
+    });
+    save.identityFields = [{ id: "name", label: "名字", value: "林舟" }];
+    expect(systemOf(save)).toMatch(/叫对方林舟。\n「井公」：林舟的祖父。\n盐税三年没有收过。/);
+    expect(storyMessages(save, "点灯").at(-1)?.content).toBe("（夜里）\n\n点灯\n\n不要替林舟说话。");
+  });
 });
 
 test("a private chat knows the shared memories and the latest messages", () => {

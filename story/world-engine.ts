@@ -26,6 +26,9 @@ import {
   clamp,
   dialogueFor,
   generateSiteStory,
+  identityFiller,
+  loreOf,
+  paragraphs,
   playedConfig,
   type StoryPreferences,
   type StoryRequest,
@@ -341,11 +344,13 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
     ...notesOnPeople(save, active, action),
     ...matchedEntries(book, `${turn.text}\n${action}`, turn.flags, { audience: "model" }),
   ];
+  const fill = identityFiller(save);
   const system = [
     `为互动作品《${book.title}》续写当前场景。玩家身份：${save.identity}。当前章节：${node.title}。用中文叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
     memoryPrompt(save),
     (save.identityFields ?? []).map(({ label, value }) => `${label}：${value}`).join("；"),
-    [narration.perspective, narration.style, narration.structure].map(textOf).filter(Boolean).join("。"),
+    [narration.perspective, narration.style, narration.structure].map(fill).filter(Boolean).join("。"),
+    ...loreOf(settings).map(fill),
     ...notes.map(
       ({ name, text, hidden }) => `${name}：${text}${hidden ? `（叙事参考，避免提前揭示：${hidden}）` : ""}`,
     ),
@@ -354,12 +359,15 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   return sendableMessages([
     { role: "system", content: system.filter(Boolean).join("\n") },
     ...dialogueFor(settings, active, preferences),
-    { role: "user", content: action },
+    { role: "user", content: paragraphs([fill(settings.pre_text), action, fill(settings.post_text)]) },
   ]);
 }
 
-/** What a character card brings from the studio. No other work that is told in this way has settings of it. */
-const cardSettings = (book: Book): WorkConfig => siteConfig(book) ?? {};
+/**
+ * What a character card brings from the studio. No other work that is told in this way has settings of it. An import that
+ * keeps them in world entries has its lore there.
+ */
+const cardSettings = (book: Book): WorkConfig => (book.siteConfig && siteConfig(book)) || {};
 
 /** The prompt that goes on with a private chat. */
 export function bondMessages(bond: Bond, text: string): ModelMessage[] {
