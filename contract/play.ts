@@ -254,6 +254,8 @@ export interface EditRequest {
   /** The text with which the correction began. Another one isn't replaced. */
   before?: string;
   kind?: "query" | "answer";
+  /** What the player says of themselves in the new words. */
+  inputs?: Record<string, unknown>;
   /** For the reply that is written anew. */
   byok_id?: string;
   model?: string;

@@ -64,6 +64,18 @@ test("the latest action is played again where it stands", async () => {
   expect(isByHand()).toBe(true);
 });
 
+test("a name that is corrected in the first action is the player's from then on", async () => {
+  for (const later of [[], ["二"]])
+    for (const words of [{ content: "走", inputs: { 姓名: "顾晓" } }, { content: "姓名：顾晓\n走" }]) {
+      const identityFields = [{ id: "姓名", label: "姓名", value: "顾晚" }];
+      const { window, id } = edited(["雾", "一", ...later], { identity: "顾晚", identityFields });
+      window.connect();
+      await window.post("/messages/edit", { id: id(1, "query"), ...words });
+      expect(window.db.saves.at(-1)).toMatchObject({ identity: "顾晓", identityFields: [{ value: "顾晓" }] });
+      expect(window.calls[0]?.messages[0]?.content).not.toContain("顾晚");
+    }
+});
+
 test("everything else changes in place, and the memory forgets what it noted", async () => {
   const events = [{ source: "玩家", target: "闻舟", label: "见到", evidence: "", storyTime: "" }];
   const { save, window, id, edit } = edited([

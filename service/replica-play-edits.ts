@@ -1,5 +1,5 @@
 import type { Save, Turn } from "../contract/library";
-import { type Fields, textOf } from "../contract/loose-values";
+import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import type { Conversation, EditAnswer } from "../contract/play";
 import { branchMemory, memoryOf, withoutNotes } from "../story/replica-memory";
 import { branchFrom, stamp } from "../story/world-engine";
@@ -88,7 +88,8 @@ async function rewriteInBranch(
   rewrites.add(turn.id);
   const branch = branchFrom(save, before.id, `改写-${knownConversations(scope).length + 1}`);
   try {
-    const played = { conversation_id: branch.id, images: turn.replicaImages, inputs: turn.replicaInputs };
+    const inputs = { ...turn.replicaInputs, ...(isRecord(data.inputs) && data.inputs) };
+    const played = { conversation_id: branch.id, images: turn.replicaImages, inputs };
     const body = { ...data, ...played, regenerate: false };
     const branchScope = { ...scope, saves: [branch] };
     const end = await runTurn(branch, signal, handle =>

@@ -169,7 +169,9 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   if (!isSeen(save, action, body)) throw new Error(MOVED_ON);
 
   const working = contextBefore(save, index);
-  if (save.replicaIntro === false) updateInputs(working, fieldsFromQuery(action, working));
+  // Who the player is may also be corrected in the first action.
+  const isIntroduction = save.replicaIntro === false || (index === 1 && editedQuery !== undefined);
+  if (isIntroduction) updateInputs(working, fieldsFromQuery(action, working));
   updateInputs(working, body.inputs);
   if (save.replicaIntro === false) {
     working.turns = withOpeningFilled(working);

@@ -11,6 +11,7 @@ import { copyComing } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
+import { valuesIn } from "./intro-form";
 import { type PlayPlace, placeFields } from "./play-place";
 import { addToDraft, type Editing, modelFields, type Play, sameView } from "./play-state";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
@@ -55,7 +56,9 @@ export async function saveEdit(play: Play): Promise<void> {
   const isReplaced = kind === "query" && later.length === 0 && reply;
   if (isReplaced && !(await askToReplace("保存并重新生成"))) return;
   const holds = sameView(play);
-  const body: EditRequest = { id, kind, content: text, before, ...modelFields(play) };
+  const inputs = kind === "query" ? valuesIn(text, play.state.values) : play.state.values;
+  const isSheet = inputs !== play.state.values;
+  const body: EditRequest = { id, kind, content: text, before, ...(isSheet && { inputs }), ...modelFields(play) };
   change(play, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
   const { signal } = (play.saving = new AbortController());
   try {
@@ -65,7 +68,7 @@ export async function saveEdit(play: Play): Promise<void> {
       await goOn(play, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
     } else if (holds()) {
       showEdit(play, editing, answer.refreshed);
-      change(play, { config: withSuggestions(play.state.config, answer) });
+      change(play, { config: withSuggestions(play.state.config, answer), ...(isSheet && { values: inputs }) });
       void meetOthers(play);
     }
   } catch (error) {
