@@ -162,6 +162,16 @@ test("the prompt stands in the order that authors rely on", () => {
   expect(siteMessages(siteSave({}, ["雾"], { catalogKind: "character" }), "走")).toBeNull();
 });
 
+test("a player who has given a name is still what the author made of them", () => {
+  const identityFields = [{ id: "name", label: "name", value: "顾晚" }];
+  for (const config of [{}, { siteConfig: {} }]) {
+    const book = smallBook({ playerIdentity: "代班邮差", ...config });
+    const told = (identity: string) => storyMessages(smallSave(["雾"], { book, identity, identityFields }), "等")[0];
+    expect(told("顾晚")?.content).toContain("玩家身份：代班邮差，名叫顾晚。");
+    expect(told("医生")?.content).toContain("玩家身份：医生。");
+  }
+});
+
 test("the narrator knows whom the latest turns name, and nobody else", () => {
   const characters = [
     { id: "wen", name: "闻舟", aliases: ["老闻"], identity: "摆渡人", description: "话少。", hidden: "他见过那艘船。" },

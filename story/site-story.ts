@@ -134,6 +134,17 @@ function identityInputs(save: Save): Map<string, string> {
   return inputs;
 }
 
+const nameKeys = ["name", "playerName", "player_name", "名字", "姓名"];
+
+/** Who the player is. Whoever has given a name is still what the author made of them. */
+export function playerOf(save: Save): string {
+  const { identity, book } = save;
+  const role = book.playerIdentity;
+  const inputs = identityInputs(save);
+  const isName = nameKeys.some(key => inputs.get(key) === identity);
+  return isName && role && role !== identity ? `${role}，名叫${identity}` : identity;
+}
+
 /** Puts what the player said of themselves into an author's texts. */
 export const identityFiller = (save: Save): ReturnType<typeof templateFiller> => templateFiller(identityInputs(save));
 
@@ -238,7 +249,7 @@ function buildMessages(
   const system = paragraphs([
     authorBlock,
     memoryPrompt(save),
-    `作品：${book.title}。玩家身份：${save.identity}。当前章节：${turn.title}。`,
+    `作品：${book.title}。玩家身份：${playerOf(save)}。当前章节：${turn.title}。`,
     under("当前已记录状态：", describeFlags(book, turn.flags)),
     (save.identityFields ?? [])
       .filter(field => field.value)

@@ -30,6 +30,7 @@ import {
   loreOf,
   paragraphs,
   playedConfig,
+  playerOf,
   type StoryPreferences,
   type StoryRequest,
   siteAction,
@@ -346,7 +347,7 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   ];
   const fill = identityFiller(save);
   const system = [
-    `为互动作品《${book.title}》续写当前场景。玩家身份：${save.identity}。当前章节：${node.title}。用中文叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
+    `为互动作品《${book.title}》续写当前场景。玩家身份：${playerOf(save)}。当前章节：${node.title}。用中文叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
     memoryPrompt(save),
     (save.identityFields ?? []).map(({ label, value }) => `${label}：${value}`).join("；"),
     [narration.perspective, narration.style, narration.structure].map(fill).filter(Boolean).join("。"),
