@@ -249,18 +249,23 @@ function readPanel(form: FormData): Panel {
   return { title: trimmedEntry(form, "title"), items };
 }
 
-function narrationForm({ narration = {}, theme, language, instructions }: Book): Markup {
+function narrationForm({ narration = {}, theme, language, instructions, siteConfig }: Book): Markup {
+  const memoryBudget = siteConfig?.memory_limit ?? narration.memoryBudget ?? 15;
   return html`
     ${choose("mode", "叙事方式", sceneModes, narration.mode ?? "mixed")}
     ${choose("theme", "正文主题", themes, theme ?? "inherit")}
     ${line("perspective", "叙事视角", narration.perspective)}${line("style", "文风", narration.style)}
     ${area("structure", "回复结构", narration.structure, 2)}
-    <label class="ui-field"><span>记忆预算（轮）</span><input name="memoryBudget" type="number" value="${narration.memoryBudget ?? 15}"></label>
+    <label class="ui-field"><span>记忆预算（轮）</span><input name="memoryBudget" type="number" value="${memoryBudget}"></label>
     <label class="ui-field"><span>作品语言</span><input name="language" value="${language}" placeholder="zh-CN" translate="no"></label>
     ${area("instructions", "游玩说明", instructions)}`;
 }
 
 const readNarration = (form: FormData, book: Book): Partial<Book> => ({
+  // Where there are settings of the studio, theirs counts.
+  ...(book.siteConfig && {
+    siteConfig: { ...book.siteConfig, memory_limit: Number(trimmedEntry(form, "memoryBudget")) },
+  }),
   theme: trimmedEntry(form, "theme") as Book["theme"],
   // Nothing is stored that the author hasn't chosen.
   ...((trimmedEntry(form, "language") || book.language !== undefined) && { language: trimmedEntry(form, "language") }),
