@@ -73,8 +73,13 @@ const png = "data:image/png;base64,AAAA";
 const configs: [name: string, book: Partial<Book>, config: object][] = [
   [
     "a native book",
-    { cover: png, identityFields: [{ id: "f", label: "姓名", sourceKey: "name", required: true }] },
     {
+      cover: png,
+      identityFields: [{ id: "f", label: "姓名", sourceKey: "name", required: true }],
+      narration: { mode: "mixed", memoryBudget: 20 },
+    },
+    {
+      memory_limit: 20,
       opening_statement: "闻舟把一件蓑衣递给你。",
       suggested_questions: ["上船"],
       suggest_after_answer: true,

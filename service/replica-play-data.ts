@@ -41,6 +41,9 @@ export const webId = (book: Book): string => book.source?.id || book.id;
 
 export const validBookId = (book: Book, id: string): boolean => id === book.id || id === webId(book);
 
+/** How many turns a model is sent where the player sets nothing else. */
+export const memoryRounds = (book: Book): number => siteConfig(book)?.memory_limit || book.narration?.memoryBudget || 6;
+
 /** The settings of a book. With a save of it, the suggestions are those of the turn on which the save stands. */
 export function configView(book: Book, save?: Save): PlayConfig {
   const config = siteConfig(book);
@@ -50,6 +53,7 @@ export function configView(book: Book, save?: Save): PlayConfig {
   const extraSteps = countExtraSteps(own);
   return {
     ...own,
+    memory_limit: memoryRounds(book),
     opening_statement: openingStatement(book, save),
     suggested_questions: own.suggested_questions ?? book.suggestedActions ?? [],
     ...(isScripted(book) && { suggested_questions: openLabels(book, save), suggest_after_answer: true }),

@@ -18,7 +18,7 @@ import { failureText } from "../kit/failures";
 import { offlineRetelling } from "../story/offline-retell";
 import { startOf } from "../story/plain-text";
 import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
-import { clamp, type StoryPreferences, siteConfig } from "../story/site-story";
+import { clamp, type StoryPreferences } from "../story/site-story";
 import { advance, extend, generateStory, stamp, withOpeningFilled } from "../story/world-engine";
 import { choiceNumber, latestTurn } from "../story/world-scene";
 import {
@@ -26,6 +26,7 @@ import {
   isGenerated,
   lastMessageId,
   localMedia,
+  memoryRounds,
   messageId,
   replyText,
   sentText,
@@ -425,7 +426,7 @@ function preferencesOf({ book, playOptions }: Save, body: Fields): StoryPreferen
   const params = [...paramNames, "context"].flatMap(name =>
     Number.isFinite(given[name]) ? [[name, given[name]]] : [],
   );
-  const rounds = numberOf(body.memory_rounds) || siteConfig(book)?.memory_limit || book.narration?.memoryBudget || 6;
+  const rounds = numberOf(body.memory_rounds) || memoryRounds(book);
   return {
     ...playOptions,
     ...Object.fromEntries(params),
