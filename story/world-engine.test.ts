@@ -338,6 +338,12 @@ describe("the native prompt", () => {
     ]);
   });
 
+  test("asks for the language of the work", () => {
+    for (const language of ["", "简体中文", "zh-CN"]) expect(systemOf(told(1, { language }))).toContain("用中文叙述");
+    for (const language of ["English", "繁體中文"])
+      expect(systemOf(told(1, { language }))).toContain(`用${language}叙述`);
+  });
+
   test("tells recent turns in full and the fifty before them in a line each", () => {
     const save = told(70);
     const messages = storyMessages(save, "点灯", { memory: 15 });

@@ -347,7 +347,7 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   ];
   const fill = identityFiller(save);
   const system = [
-    `为互动作品《${book.title}》续写当前场景。玩家身份：${playerOf(save)}。当前章节：${node.title}。用中文叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
+    `为互动作品《${book.title}》续写当前场景。玩家身份：${playerOf(save)}。当前章节：${node.title}。用${languageOf(book)}叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
     memoryPrompt(save),
     (save.identityFields ?? []).map(({ label, value }) => `${label}：${value}`).join("；"),
     [narration.perspective, narration.style, narration.structure].map(fill).filter(Boolean).join("。"),
@@ -363,6 +363,10 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
     { role: "user", content: paragraphs([fill(settings.pre_text), action, fill(settings.post_text)]) },
   ]);
 }
+
+/** A story goes on in the language in which its author tells it. */
+const languageOf = ({ language }: Book): string =>
+  !language || /^(?:简体)?中文|^zh/i.test(language) ? "中文" : language;
 
 /**
  * What a character card brings from the studio. No other work that is told in this way has settings of it. An import that
