@@ -1,7 +1,7 @@
 import type { ModelMessage } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
 import type { Book, Draft } from "../../contract/library";
-import { type Fields, isRecord, textOf } from "../../contract/loose-values";
+import { type Fields, isRecord, recordsOf, textOf } from "../../contract/loose-values";
 import { keepEntries, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { option, selectField } from "../../kit/form-fields";
@@ -151,8 +151,10 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
     say("正在生成候选…");
     try {
       const { name, summary, description, config } = exportSiteConfig({ ...draft, book: bookNow() });
-      const { pre_prompt, opening_statement: opening, suggested_questions: suggested } = config;
-      const work = { name, summary, description, pre_prompt, opening, suggested };
+      const { pre_prompt, opening_statement: opening, suggested_questions: suggested, pre_text, post_text } = config;
+      // Entries are added to those that there are.
+      const world = recordsOf(config.world_book).map(row => textOf(row.name));
+      const work = { name, summary, description, pre_prompt, opening, suggested, world, pre_text, post_text };
       const question: ModelMessage = {
         role: "user",
         content: JSON.stringify({ 字段: range.value, 作品: work, 要求: asked }),
