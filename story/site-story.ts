@@ -250,7 +250,7 @@ function buildMessages(
     authorBlock,
     memoryPrompt(save),
     `作品：${book.title}。玩家身份：${playerOf(save)}。当前章节：${turn.title}。`,
-    under("当前已记录状态：", describeFlags(book, turn.flags)),
+    describeFlags(book, turn.flags),
     (save.identityFields ?? [])
       .filter(field => field.value)
       .map(field => `${field.label}：${field.value}`)
@@ -290,11 +290,11 @@ export const loreOf = ({ world_book = [], knowledge_base = [] }: WorkConfig): st
 const under = (heading: string, text: string | undefined): string => (text ? heading + text : "");
 export const paragraphs = (parts: (string | undefined)[]): string => parts.filter(Boolean).join("\n\n");
 
-function describeFlags(book: Book, flags: Flags): string {
-  const labels = new Map(Object.entries(book.flagLabels ?? {}));
-  return Object.entries(flags)
-    .map(([key, value]) => `${labels.get(key) || key}：${value}`)
-    .join("；");
+/** What the choices of a story have come to, as its players see it. */
+export function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {
+  const labels = new Map(Object.entries(flagLabels));
+  const described = Object.entries(flags).map(([key, value]) => `${labels.get(key) || key}：${value}`);
+  return under("当前已记录状态：", described.join("；"));
 }
 
 /** Entries in which an import keeps the configuration itself; what they say is already in the prompt. */

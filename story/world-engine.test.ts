@@ -338,6 +338,12 @@ describe("the native prompt", () => {
     ]);
   });
 
+  test("knows what the choices have come to", () => {
+    const save = start(harbour({ flagLabels: { score: "信任" } }));
+    play(save, "登船");
+    expect(systemOf(save)).toContain("\n当前已记录状态：信任：5");
+  });
+
   test("asks for the language of the work", () => {
     for (const language of ["", "简体中文", "zh-CN"]) expect(systemOf(told(1, { language }))).toContain("用中文叙述");
     for (const language of ["English", "繁體中文"])

@@ -24,6 +24,7 @@ import { directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
 import {
   clamp,
+  describeFlags,
   dialogueFor,
   generateSiteStory,
   identityFiller,
@@ -349,6 +350,7 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   const system = [
     `为互动作品《${book.title}》续写当前场景。玩家身份：${playerOf(save)}。当前章节：${node.title}。用${languageOf(book)}叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
     memoryPrompt(save),
+    describeFlags(book, turn.flags),
     (save.identityFields ?? []).map(({ label, value }) => `${label}：${value}`).join("；"),
     [narration.perspective, narration.style, narration.structure].map(fill).filter(Boolean).join("。"),
     ...loreOf(settings).map(fill),
