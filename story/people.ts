@@ -1,4 +1,4 @@
-import type { Bond, Character, Save, Turn, WorldEntry } from "../contract/library";
+import type { Bond, Book, Character, Save, Turn, WorldEntry } from "../contract/library";
 import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
 import { surnameOf } from "./person-names";
@@ -25,16 +25,20 @@ export const findPerson = (save: Save, name: string): Character | undefined =>
 export const aboutPerson = ({ identity, description }: Character): string =>
   [identity, description].filter(Boolean).join("。");
 
-/**
- * What the narrator must know of those whom these turns or the action name. What the person of a card is like stands in
- * its narration's style.
- */
+/** Whether a book's narration says what its person is like: that of a card does, which the site plays as a world. */
+function isAboutPerson(book: Book): boolean {
+  const [lead, ...others] = book.characters;
+  const isStyle = !!lead?.description && lead.description === book.narration?.style;
+  return isCharacterCard(book) || (isStyle && others.length === 0);
+}
+
+/** What the narrator must know of those whom these turns or the action name. */
 export function notesOnPeople(
   save: Save,
   turns: Turn[],
   action: string,
 ): Pick<WorldEntry, "name" | "text" | "hidden">[] {
-  if (isCharacterCard(save.book))
+  if (isAboutPerson(save.book))
     return save.book.characters.map(({ name, shared }) => ({
       name,
       text: `玩家遇见的人。${shared ? `与玩家的共同记忆：${shared}` : ""}`,

@@ -184,8 +184,10 @@ test("the narrator knows whom the latest turns name, and nobody else", () => {
     expect(system).toMatch(/闻舟：摆渡人。话少。\n?（?叙事参考.*避免提前揭示.*他见过那艘船。/);
     expect(system).not.toContain("林苇");
   }
-  // What the person of a card is like stands in its style.
+  // What the person of a card is like stands in its style, also where it is played as a world.
   expect(systemOf(smallBook({ characters, catalogKind: "character" }))).not.toContain("话少");
+  const card = { characters: [{ id: "lead", name: "老闻", description: "话少。" }], narration: { style: "话少。" } };
+  expect(systemOf(smallBook({ ...card, siteConfig: {} }))?.split("话少。")).toHaveLength(2);
 });
 
 test("a reply that was deleted or never came leaves no empty message in a prompt", () => {
