@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { ModelChunk, ModelMessage, ModelResult, ModelRun } from "../contract/bridge";
 import { IN_CHINESE, REPLY_LATE } from "../contract/chat";
 import type { Library, Settings } from "../contract/library";
-import { smallSave } from "../story/fixtures";
+import { smallBook, smallSave } from "../story/fixtures";
 import { bondMessages, invite, storyMessages } from "../story/world-engine";
 import { createModelCalls } from "./model-calls";
 
@@ -83,7 +83,12 @@ test("the output language goes into a copy of the system message", async () => {
   expect(await sent(system)).toMatch(/^甲。乙。\nUse English for/);
   expect(system.content).toContain(IN_CHINESE);
   const save = smallSave([{ text: "闻舟解缆。", encounters: ["wen"] }]);
-  for (const [prompt] of [storyMessages(save, "上船"), bondMessages(invite([], save, "wen"), "在吗？")])
+  const translated = smallSave(["闻舟解缆。"], { book: smallBook({ language: "繁體中文" }) });
+  for (const [prompt] of [
+    storyMessages(save, "上船"),
+    storyMessages(translated, "上船"),
+    bondMessages(invite([], save, "wen"), "在吗？"),
+  ])
     expect(await sent(prompt as ModelMessage)).not.toContain("中文");
   expect(JSON.parse(await calls.chat({ messages }))).toHaveLength(2);
 });

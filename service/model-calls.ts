@@ -203,8 +203,8 @@ const says = (error: unknown, sentence: string): boolean => error instanceof Err
 
 const stopped = (): DOMException => new DOMException(STOPPED, "AbortError");
 
-/** Where the office, a private chat and a story ask for Chinese. */
-const CHINESE = new RegExp(`${IN_CHINESE}|(?<=^请)用中文(?=扮演)|用中文(?=叙述玩家行动的后果)`);
+/** Where the office and a private chat ask for Chinese, and a story for the language of its author. */
+const USUAL_LANGUAGE = new RegExp(`${IN_CHINESE}|(?<=^请)用中文(?=扮演)|(?<=。)用[^。]+(?=叙述玩家行动的后果)`);
 
 /** The caller's list and records stay as they are. */
 function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] {
@@ -212,7 +212,7 @@ function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] 
   const instruction = `Use ${language} for human-facing output. Keep JSON keys, code, IDs and verbatim citations unchanged.`;
   const [first, ...rest] = messages;
   if (first?.role !== "system") return [{ role: "system", content: instruction }, ...messages];
-  return [{ ...first, content: `${first.content.replace(CHINESE, "")}\n${instruction}` }, ...rest];
+  return [{ ...first, content: `${first.content.replace(USUAL_LANGUAGE, "")}\n${instruction}` }, ...rest];
 }
 
 function costs({ usage }: ModelResult, connection: ModelConnection): Partial<UsageRecord> {
