@@ -376,6 +376,7 @@ describe("the native prompt", () => {
     const native = await asked(told(9), chosen);
     expect(native).toMatchObject({ params: { temperature: 1.3 }, maxTokens: 300 });
     expect(native?.messages).toHaveLength(4);
+    expect(native?.messages[0]?.content).toMatch(/\n第8回合 .*$/);
   });
 
   test("continues character cards too, whatever their site configuration says", () => {

@@ -336,7 +336,10 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   const rounds = numberOf(preferences.memory) || settings.memory_limit || numberOf(narration.memoryBudget) || 15;
   const budget = clamp(rounds, 1, 100);
   const active = turns.slice(-budget);
-  const firstActive = turns.length - active.length;
+  const dialogue = dialogueFor(settings, active, preferences);
+  // Replies for which the reader's context has no room are told in a line each, too.
+  const leftOut = active.filter(({ text }) => text).length - dialogue.filter(({ role }) => role === "assistant").length;
+  const firstActive = turns.length - active.length + leftOut;
   const firstOlder = Math.max(0, firstActive - 50);
   const digest = turns.slice(firstOlder, firstActive).map((older, index) => {
     const number = firstOlder + index + 1;
@@ -361,7 +364,7 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   ];
   return sendableMessages([
     { role: "system", content: system.filter(Boolean).join("\n") },
-    ...dialogueFor(settings, active, preferences),
+    ...dialogue,
     { role: "user", content: paragraphs([fill(settings.pre_text), action, fill(settings.post_text)]) },
   ]);
 }
