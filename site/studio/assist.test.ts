@@ -28,9 +28,10 @@ test("a model that is to change its proposal sees it", async () => {
   vi.stubGlobal("fetch", send);
   const update = { pre_prompt: "你是灯塔的看守人。" };
   const said = { role: "user", content: "再短一点" } as const;
-  await talk(editorWith(), "pre_prompt", [{ role: "assistant", content: "写好了。", update }, said], {});
+  const answer = { role: "assistant", content: "写好了。" } as const;
+  await talk(editorWith(), "pre_prompt", [{ ...answer, update: {} }, said, { ...answer, update }, said], {});
   const { history } = JSON.parse(send.mock.lastCall?.[1].body ?? "");
-  expect(history).toEqual([{ role: "assistant", content: JSON.stringify({ reply: "写好了。", update }) }, said]);
+  expect(history).toEqual([answer, said, { ...answer, content: JSON.stringify({ reply: "写好了。", update }) }, said]);
 });
 
 test("an author is asked before their words give way to a model's, told which have, and has them back as they were", async () => {

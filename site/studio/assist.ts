@@ -101,11 +101,17 @@ export interface TalkTurn {
   update?: AssistChatAnswer["update"];
 }
 
-/** Whoever is asked to shorten a proposal must see it, and the work hasn't got it yet. */
-const asAnswered = ({ role, content, update }: TalkTurn): AssistChatRequest["history"][number] => ({
-  role,
-  content: update ? JSON.stringify({ reply: content, update }) : content,
-});
+/**
+ * Whoever is asked to shorten a proposal must see it, and the work hasn't got it yet. Together with all earlier ones it
+ * wouldn't fit into the window of a small model.
+ */
+function asSaid(history: TalkTurn[]): AssistChatRequest["history"] {
+  const newest = history.findLast(({ update }) => update);
+  return history.map(turn => {
+    const { role, content, update } = turn;
+    return { role, content: turn === newest ? JSON.stringify({ reply: content, update }) : content };
+  });
+}
 
 export const talk = (
   editor: WorkEditor,
@@ -116,7 +122,7 @@ export const talk = (
 ): Promise<AssistChatAnswer | undefined> => {
   const request: AssistChatRequest = {
     field,
-    history: history.map(asAnswered),
+    history: asSaid(history),
     context: context as AssistChatRequest["context"],
     ...modelFields(editor),
   };
