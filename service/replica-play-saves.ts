@@ -3,6 +3,7 @@ import type { Book, Choice, Draft, IdentityValue, Save } from "../contract/libra
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
 import type { Conversation, WorldApp } from "../contract/play";
 import { isCharacterCard } from "../story/book-kind";
+import { nameKeys } from "../story/people";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import { availableChoices, latestBooks, nodeAt, startSave } from "../story/world-engine";
@@ -122,7 +123,7 @@ const oneOf = <Item>(items: Item[]): Item | undefined => items[Math.floor(Math.r
 export const defaultFields = (book: Book): IdentityValue[] =>
   (book.identityFields ?? []).map(({ id, label, defaultValue }) => ({ id, label, value: textOf(defaultValue) }));
 
-const identityKeys = new Set(["name", "playerName", "player_name", "名字", "姓名", "identity"]);
+const identityKeys = new Set([...nameKeys, "identity"]);
 const unsafeKeys = new Set(["__proto__", "prototype", "constructor"]);
 const MOST_INPUTS = 128;
 const KEY_LENGTH = 128;
@@ -150,7 +151,7 @@ const inputText = (value: unknown): string =>
 
 /** What the player says of themselves in lines such as "姓名：林舟". */
 export function fieldsFromQuery(text: string, { book }: Pick<Save, "book">): Record<string, string> {
-  const known = new Set(["姓名", "名字", "name", "playerName", "player_name"]);
+  const known = new Set(nameKeys);
   for (const { id, label, sourceKey } of book.identityFields ?? [])
     for (const key of [id, label, sourceKey]) if (key && !unsafeKeys.has(key)) known.add(key);
   const found = new Map<string, string>();

@@ -9,6 +9,9 @@ export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "lo
   ...localCharacters,
 ];
 
+/** How works call the field in which players give their name. */
+export const nameKeys = ["name", "playerName", "player_name", "名字", "姓名"];
+
 /** What the reader calls a contact. */
 export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
   nickname || character.name;

@@ -2,7 +2,7 @@ import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../contract/play";
-import { narrativeId, otherNames, peopleOf } from "./people";
+import { nameKeys, narrativeId, otherNames, peopleOf } from "./people";
 import { jsonIn, startOf } from "./plain-text";
 import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
@@ -165,7 +165,6 @@ interface Cast {
   people(): Persons;
 }
 
-const nameFieldIds = new Set(["姓名", "名字", "name", "playerName", "player_name"]);
 const nameFieldLabels = new Set(["姓名", "名字"]);
 
 function castOf(save: Save): Cast {
@@ -173,7 +172,7 @@ function castOf(save: Save): Cast {
   const characters = peopleOf(save);
   for (const { id, name } of characters) if (name.trim()) names.set(id, name.trim());
   const nameField = save.identityFields?.find(
-    ({ id, label }) => nameFieldIds.has(id ?? "") || nameFieldLabels.has(label),
+    ({ id, label }) => nameKeys.includes(id ?? "") || nameFieldLabels.has(label),
   );
   const playerName = nameField?.value || save.identity || "";
   let people: Persons | undefined;

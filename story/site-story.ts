@@ -7,7 +7,7 @@ import { readSiteConfig, type WorkConfig, type WorldBookRow } from "../contract/
 import { matchedEntries } from "./author-rules";
 import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
-import { notesOnPeople } from "./people";
+import { nameKeys, notesOnPeople } from "./people";
 import { templateFiller } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
@@ -133,8 +133,6 @@ function identityInputs(save: Save): Map<string, string> {
   }
   return inputs;
 }
-
-const nameKeys = ["name", "playerName", "player_name", "名字", "姓名"];
 
 /** Who the player is. Whoever has given a name is still what the author made of them. */
 export function playerOf(save: Save): string {
