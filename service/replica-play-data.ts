@@ -4,7 +4,7 @@ import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../contract
 import type { FormField, WorkConfig } from "../contract/site-config";
 import { unixSeconds } from "../contract/unix-time";
 import { jacketStyle } from "../kit/world-atmosphere";
-import { siteConfig } from "../story/site-story";
+import { memoryRounds, siteConfig } from "../story/site-story";
 import { availableChoices, choicesAt, nodeAt, openingOf, readableOpening } from "../story/world-engine";
 import { choiceList, hasFreeAction, sceneEnded } from "../story/world-scene";
 
@@ -40,9 +40,6 @@ export const modeOf = (config: WorkConfig | null): WorldApp["mode"] =>
 export const webId = (book: Book): string => book.source?.id || book.id;
 
 export const validBookId = (book: Book, id: string): boolean => id === book.id || id === webId(book);
-
-/** How many turns a model is sent where the player sets nothing else. */
-export const memoryRounds = (book: Book): number => siteConfig(book)?.memory_limit || book.narration?.memoryBudget || 6;
 
 /** The settings of a book. With a save of it, the suggestions are those of the turn on which the save stands. */
 export function configView(book: Book, save?: Save): PlayConfig {

@@ -18,7 +18,7 @@ import { failureText } from "../kit/failures";
 import { offlineRetelling } from "../story/offline-retell";
 import { startOf } from "../story/plain-text";
 import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
-import { clamp, type StoryPreferences } from "../story/site-story";
+import { clamp, memoryRounds, type StoryPreferences } from "../story/site-story";
 import { advance, extend, generateStory, stamp, withOpeningFilled } from "../story/world-engine";
 import { choiceNumber, latestTurn } from "../story/world-scene";
 import {
@@ -26,7 +26,6 @@ import {
   isGenerated,
   lastMessageId,
   localMedia,
-  memoryRounds,
   messageId,
   replyText,
   sentText,

@@ -224,7 +224,7 @@ function buildMessages(
   const knowledge = withContent(config.knowledge_base).filter(
     row => !hasOwnConfig || row.always !== false || isNamed(row),
   );
-  const recent = turns.slice(-memoryWindow(config, book, preferences));
+  const recent = turns.slice(-memoryWindow(book, preferences));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
   const notes = [...notesOnPeople(save, recent, query), ...entries.filter(({ id }) => !isArchivedEntry(id))];
 
@@ -299,8 +299,12 @@ export function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {
 const isArchivedEntry = (id: string): boolean =>
   /^(?:world_book-|knowledge_base-|workflow-|author-prompt(?:-|$)|pre_text$|post_text$)/.test(id);
 
-const memoryWindow = (config: WorkConfig, book: Book, preferences: StoryPreferences): number =>
-  clamp(numberOf(preferences.memory) || config.memory_limit || numberOf(book.narration?.memoryBudget) || 6, 1, 100);
+/** How many turns a model is sent where the reader sets nothing else. */
+export const memoryRounds = (book: Book): number =>
+  siteConfig(book)?.memory_limit || numberOf(book.narration?.memoryBudget) || 6;
+
+const memoryWindow = (book: Book, preferences: StoryPreferences): number =>
+  clamp(numberOf(preferences.memory) || memoryRounds(book), 1, 100);
 
 /** What the player did and what came of it, as far as there is either: services refuse an empty message. */
 const dialogueOf = ({ action, text }: Pick<Turn, "action" | "text">): ModelMessage[] => [
@@ -372,7 +376,7 @@ export async function generateSiteStory(
 
   const query = await rewriteSiteText(config, rawAction, "user", signal, startRegexWorker);
   const workflow = await runWorkflow(config, rawAction, ask, connectionNamed);
-  const earlier = save.turns.slice(0, -memoryWindow(config, save.book, preferences));
+  const earlier = save.turns.slice(0, -memoryWindow(save.book, preferences));
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
   const params = siteParams(config, preferences);
   const messages = buildMessages(config, save, action, preferences, {
