@@ -4,7 +4,7 @@ import type { Book, SiteConfig, Turn } from "../contract/library";
 import { readSiteConfig } from "../contract/site-config";
 import { smallBook, smallSave } from "./fixtures";
 import { generateSiteStory, siteAction, siteConfig, siteLore, siteMessages, siteParams } from "./site-story";
-import { storyMessages } from "./world-engine";
+import { invite, storyMessages } from "./world-engine";
 
 const siteSave = (config: SiteConfig, turns: (string | Partial<Turn>)[] = ["雾很浓。"], book: Partial<Book> = {}) =>
   smallSave(turns, { book: smallBook({ siteConfig: config, ...book }) });
@@ -169,6 +169,8 @@ test("a player who has given a name is still what the author made of them", () =
     const told = (identity: string) => storyMessages(smallSave(["雾"], { book, identity, identityFields }), "等")[0];
     expect(told("顾晚")?.content).toContain("玩家身份：代班邮差，名叫顾晚。");
     expect(told("医生")?.content).toContain("玩家身份：医生。");
+    const met = smallSave([{ encounters: ["wen"] }], { book, identity: "顾晚", identityFields });
+    expect(invite([], met, "wen").identity).toBe("代班邮差，名叫顾晚");
   }
 });
 

@@ -308,7 +308,7 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
     version: save.version,
     title: save.book.title,
     saveName: save.name,
-    identity: save.identity,
+    identity: playerOf(save),
     character: cloneTree(character),
     inviteTurn: anchor.id,
     inviteTitle: anchor.title,
