@@ -52,15 +52,16 @@ test("what a model has finished before it was cut is filled in, and says so", as
   await expect(cutAfter('{"name":"雾')).rejects.toThrow("四分钟");
 });
 
-test("a small model is told less of a long work", async () => {
+test("a small model is told less of a long work, and first of its entries", async () => {
   const lengths: number[] = [];
   const { ask } = testService({}, async ({ messages }) => {
+    expect(messages[1]?.content).toContain("夜里");
     lengths.push(messages[1]?.content.length ?? 0);
     if (lengths.length < 3)
       throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
     return "雾里的信。";
   });
-  const current = { pre_prompt: "雾".repeat(50_000) };
+  const current = { world: [{ content: "雾".repeat(50_000) }], post_text: "夜里" };
   expect(await ask("POST /studio/ai-fill", { field: "summary", info: "雾港", current })).toMatchObject({
     value: "雾里的信。",
   });

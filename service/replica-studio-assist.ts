@@ -15,9 +15,9 @@ const labels = new Map<AssistField, string>([
   ["pre_prompt", "叙事主提示词"],
   ["opening", "初次问候"],
   ["suggested", "四条建议提问"],
-  ["world", "世界书条目，每条包含 name、keywords、content"],
   ["pre_text", "前置提示"],
   ["post_text", "后置提示"],
+  ["world", "世界书条目，每条包含 name、keywords、content"],
   ["form", "进入故事前的交互表单"],
 ]);
 /** Every field that one answer can fill; a form is a document of its own. */
@@ -176,7 +176,7 @@ async function ask(
   return { text, parsed, notice };
 }
 
-/** Only what the model writes about. The form stands first: a long work would push it out. */
+/** Only what the model writes about. The form stands first, and the entries last: long ones would push out the rest. */
 function referenceOf({ current, context }: Fields): Fields {
   const source = isRecord(current) ? current : isRecord(context) ? context : {};
   const names = ["form_html", ...labels.keys()].filter(name => source[name] !== undefined);
