@@ -185,7 +185,7 @@ const isDoubtful = (text: string): boolean => /[?？]/.test(text) || hypothetica
 const isReliable = (sentence: string): boolean => sentence.length <= 2000 && !isDoubtful(sentence);
 
 /** A sentence keeps its marks. A numbered line is an offer to the player; its number's full stop ends no sentence. */
-function cutSentences(text: string): string[] {
+export function cutSentences(text: string): string[] {
   return text
     .split(/[\r\n\u2028\u2029；;]/)
     .flatMap(line => line.match(/\s*(?:\d+\.(?!\d))?[^。！？.!?]*(?:[。！？.!?][”」』]*)?/g) ?? [])

@@ -264,6 +264,19 @@ test("the author's memory of a meeting belongs to the author's scene, and to no 
   expect(both).toEqual(["阿澄把灯递给你。", expect.stringMatching(/^你们一起登船。/)]);
 });
 
+test("whoever is taken along knows the scene of the meeting, and what is told of them later", () => {
+  const save = start();
+  play(save, "登船");
+  extend(save, "上岸", "雾散了。阿澄叫你程砚，把哨子留给了你。灯灭了。", "model", lastId(save));
+  extend(save, "等", "没有人来。", "model", lastId(save));
+  const bond = invite([], save, "cheng");
+  expect(bond.memories.slice(1).map(({ text }) => text)).toEqual(["阿澄叫你程砚，把哨子留给了你。"]);
+  const knows = () => bondMessages(bond, "在吗？")[0]?.content.includes("「船上」的经过：船上的正文");
+  expect(knows()).toBe(true);
+  bond.memories.shift();
+  expect(knows()).toBe(false);
+});
+
 test("a save has one bond with a character, and more only when invited independently later", () => {
   const save = start();
   const bonds: Bond[] = [];

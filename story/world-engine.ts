@@ -19,6 +19,7 @@ import { matchedEntries } from "./author-rules";
 import { aboutPerson, notesOnPeople } from "./people";
 import { interpolate } from "./placeholders";
 import { startOf } from "./plain-text";
+import { cutSentences } from "./relationship-events";
 import { branchMemory, memoryPrompt } from "./replica-memory";
 import { directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
@@ -256,6 +257,24 @@ export function meetingText({ identity }: Save, { character, turn, visits }: Mee
   return shared || evidenceIn(visits.get(turn)) || `${identity || "你"}与${character.name}在「${turn.title}」相遇。`;
 }
 
+/** Of a long story, somebody remembers so many of the scenes that only name them. */
+const MOST_NAMED = 40;
+
+/**
+ * What somebody has gone through with the player since they met: the turns in which the two meet again, and what others tell
+ * of them by name. Stories told freely seldom say with whom somebody speaks.
+ */
+export function sharedScenes({ turns }: Save, { character, turn, visits }: Meeting): Map<Turn, string[]> {
+  const names = [character.name, ...(character.aliases ?? [])].filter(name => name.trim());
+  const passagesIn = ({ text, replicaHideAnswer }: Turn) =>
+    replicaHideAnswer ? [] : cutSentences(text).filter(sentence => names.some(name => sentence.includes(name)));
+  const later = turns.slice(turns.indexOf(turn) + 1);
+  const named = later.filter(one => !visits.has(one) && passagesIn(one).length > 0).slice(-MOST_NAMED);
+  return new Map(
+    later.filter(one => visits.has(one) || named.includes(one)).map(one => [one, visits.get(one) ?? passagesIn(one)]),
+  );
+}
+
 const evidenceIn = (passages: string[] = []): string => startOf(passages.slice(0, 8).join("\n"), 2400);
 
 /**
@@ -285,18 +304,18 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
       turnId: turn.id,
     },
   ];
+  const scenes = sharedScenes(save, meeting);
   // Whoever was met before in a story that was told freely remembers the author's scene, too.
-  const scene = [...visits.keys()].find(({ encounters }) => encounters.includes(character.id));
-  for (const [visit, passages] of visits) {
-    if (visit === turn) continue;
+  const ofAuthor = [...scenes.keys()].find(({ encounters }) => encounters.includes(character.id));
+  for (const [scene, passages] of scenes) {
     const seen = evidenceIn(passages);
-    const remembered = new Set([visit === scene && character.shared, seen].filter(Boolean));
+    const remembered = new Set([scene === ofAuthor && character.shared, seen].filter(Boolean));
     memories.push({
       id: uid(),
-      text: [...remembered].join("\n") || `在「${visit.title}」再次与${character.name}相遇。`,
+      text: [...remembered].join("\n") || `在「${scene.title}」再次与${character.name}相遇。`,
       source: "存档回合",
-      turnId: visit.id,
-      excerpt: seen || visit.text,
+      turnId: scene.id,
+      excerpt: seen || scene.text,
       pinned: false,
     });
   }
@@ -381,8 +400,12 @@ const cardSettings = (book: Book): WorkConfig => (book.siteConfig && siteConfig(
 
 /** The prompt that goes on with a private chat. */
 export function bondMessages(bond: Bond, text: string): ModelMessage[] {
-  const { character, identity, identityFields = [], memories, messages } = bond;
-  const shared = memories.filter(memory => !memory.excluded).map(memory => memory.text);
+  const { character, identity, identityFields = [], memories, messages, origin } = bond;
+  const told = memories.filter(memory => !memory.excluded);
+  const shared = told.map(memory => memory.text);
+  // Whoever was there also knows what they said themselves.
+  const knowsScene = told.some(({ turnId, source }) => turnId === origin.turnId && source === "相遇");
+  if (knowsScene && origin.excerpt) shared.push(`「${origin.title}」的经过：${startOf(origin.excerpt, 2000)}`);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
   const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared.join("\n") || "无"}。身份细节：${details}`;
   return sendableMessages([

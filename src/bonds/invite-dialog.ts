@@ -8,7 +8,7 @@ import { passageOf, showTexts } from "../../kit/reply-text";
 import { avatar, dialog } from "../../kit/world-ui";
 import { inviteFrom } from "../../library/invitations";
 import type { Meeting } from "../../story/replica-relationships";
-import { meetingText } from "../../story/world-engine";
+import { meetingText, sharedScenes } from "../../story/world-engine";
 import { latestTurn } from "../../story/world-scene";
 import { livingSaves, pageOf, writeNext } from "./bonds-page";
 
@@ -104,8 +104,7 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
 }
 
 function preview({ save, ...meeting }: Encounter): Markup {
-  const { character, turn, visits } = meeting;
-  const later = [...visits.keys()].filter(visit => visit !== turn);
+  const { character, turn } = meeting;
   return html`
     ${avatar(character)}
     <div>
@@ -116,8 +115,8 @@ function preview({ save, ...meeting }: Encounter): Markup {
       <p class="l-muted"><span>邀请于第 ${save.turns.length} 回合</span> · <span translate="no">${latestTurn(save).title}</span></p>
       <details class="bd-more">
         <summary>查看相遇原文和后续共同经历</summary>
-        <div class="wr-prose" translate="no">${passageOf(turn.text)}${later.map(
-          visit => html`<p>${visit.title} · ${visit.action}</p>`,
+        <div class="wr-prose" translate="no">${passageOf(turn.text)}${[...sharedScenes(save, meeting).keys()].map(
+          scene => html`<p>${scene.title} · ${scene.action}</p>`,
         )}</div>
         <p class="l-muted">这里没有列出的共同经历，之后可以在vozi的「共同记忆」里选入。</p>
       </details>

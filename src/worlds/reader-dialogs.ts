@@ -16,6 +16,7 @@ import {
   extend,
   meetingText,
   nodeAt,
+  sharedScenes,
   uid,
 } from "../../story/world-engine";
 import { hasFreeAction, latestTurn, standsAt } from "../../story/world-scene";
@@ -210,7 +211,7 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
   const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
   if (!meeting) throw new Error("尚未在此存档遇见这名角色");
   const { character, turn } = meeting;
-  const later = save.turns.slice(save.turns.indexOf(turn) + 1).filter(one => one.encounters.includes(characterId));
+  const later = [...sharedScenes(save, meeting).keys()];
   const box = dialog(
     `邀请${character.name}`,
     html`
