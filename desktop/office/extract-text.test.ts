@@ -33,6 +33,11 @@ const documents: [what: string, body: string, text: string][] = [
     "12\t34\n五",
   ],
   [
+    "a table, with an empty cell, a cell of two paragraphs and a table within",
+    `<w:p>${words("费用")}</w:p><w:tbl><w:tr><w:tc><w:p>${words("项")}</w:p></w:tc><w:tc><w:p/></w:tc><w:tc><w:p>${words("额")}</w:p><w:p>${words("（元）")}</w:p></w:tc></w:tr><w:tr><w:tc><w:tbl><w:tr><w:tc><w:p>${words("灯")}</w:p></w:tc><w:tc><w:p>${words("油")}</w:p></w:tc></w:tr></w:tbl><w:p/></w:tc><w:tc><w:p>${words("5")}</w:p></w:tc></w:tr></w:tbl><w:p>${words("完")}</w:p>`,
+    "费用\n项\t\t额 （元）\n灯 油\t5\n完",
+  ],
+  [
     "words that were moved while changes were recorded",
     `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
     "雾灯",

@@ -38,7 +38,7 @@ const DOCUMENT = /^word\/document\d*\.xml$/;
 const LONGEST_HEADING = 100;
 
 /**
- * A paragraph a line. What stands in a text box follows the paragraph that holds it. With `marksHeadings`, a heading begins
+ * A paragraph a line, or a row of a table. What stands in a text box follows the paragraph that holds it. With `marksHeadings`, a heading begins
  * with number signs for its level, as in Markdown.
  */
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
@@ -50,6 +50,9 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     const paragraph = open.at(-1);
     if (paragraph) paragraph.text += text;
   };
+  /** Where the open rows and cells of tables begin. */
+  const starts: number[] = [];
+  const takeSince = () => paragraphs.splice(starts.pop() ?? 0).map(({ text }) => text);
   await readXml([...parts].find(([name]) => DOCUMENT.test(name))?.[1], {
     // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
     // none, and an earlier look of a paragraph and an earlier place of words are past.
@@ -61,11 +64,17 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         open.push(paragraph);
       } else if (name === "w:pStyle")
         Object.assign(open.at(-1) ?? {}, { level: levels.get(attributes["w:val"] ?? "") ?? 0 });
+      else if (name === "w:tr" || name === "w:tc") starts.push(paragraphs.length);
       else if (name === "w:tab") write("\t");
       else if (name === "w:br" || name === "w:cr") write("\n");
     },
     text: (text, name) => name === "w:t" && write(text),
-    close: name => name === "w:p" && open.pop(),
+    close(name) {
+      if (name === "w:p") open.pop();
+      // A table's row is one line, or nobody could tell which amount stands under which heading.
+      else if (name === "w:tc") paragraphs.push({ text: takeSince().join(" ").replace(/\s+/g, " ").trim(), level: 0 });
+      else if (name === "w:tr") paragraphs.push({ text: takeSince().join("\t"), level: 0 });
+    },
   });
   return paragraphs
     .map(({ text, level }) =>

@@ -54,7 +54,7 @@ const documents: [text: string, words: string, look: RegExp][] = [
   ["> 潮\n\n---", "潮\n", /<w:left .*潮.*<w:bottom /],
   [
     "| 项 | 额 |\n|---|--:|\n| 灯 | 4,560 |",
-    "项\n额\n灯\n4,560\n",
+    "项\t额\n灯\t4,560\n",
     /<w:tblHeader\/>.*<w:b\/>.*项.*灯.*<w:jc w:val="right"\/>.*4,560/,
   ],
   ["3 * 4 * 5 &lt;b&gt;&#1;&#xffff;\n>_< 好呀~1~3 天 [S1:L2]", "3 * 4 * 5 <b>\n>_< 好呀~1~3 天 [S1:L2]", /3 \* 4/],
