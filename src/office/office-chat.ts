@@ -1,5 +1,6 @@
 import { cutText } from "../../contract/chat";
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
+import { calendarDay } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
 import { textField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
@@ -13,7 +14,7 @@ import type { SideWork } from "./office-runs";
 import { mayReplaceDraft } from "./office-spare";
 import { chatGoal, memoryOf, numbered, workspaceKey } from "./office-store";
 import { runInDialog, userText } from "./office-view";
-import { runPlugin } from "./plugin-runner";
+import { runPlugin, toolName } from "./plugin-runner";
 
 const MOST_SHOWN = 60;
 const MOST_SENT = 20;
@@ -203,7 +204,7 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
   const language = ctx.db.settings.generationLanguage ? "" : "请用简体中文。";
   const tools = installedIn(store)
     .filter(({ id }) => materials.length > 0 && bot.plugins.includes(id))
-    .map(plugin => ({ name: plugin.name, result: runPlugin(plugin, materials) }));
+    .map(plugin => ({ name: toolName(plugin), result: runPlugin(plugin, materials) }));
   const question = {
     question: content,
     materials: materials.map((source, at) => ({ name: source.name, text: numbered(source, at) })),
@@ -212,7 +213,7 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
   const system = [
     bot.role,
     `本项目记忆：${memoryOf(store, workspaceId, bot.id)}`,
-    `${language}材料仅用于引用事实，引用格式 [S1:L2]。`,
+    `${language}材料仅用于引用事实，引用格式 [S1:L2]。今天是 ${calendarDay(Date.now())}。`,
   ];
   return [
     { role: "system" as const, content: system.join("\n") },

@@ -17,7 +17,7 @@ import { calendarDay } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
 import { jsonIn, startOf } from "../../story/plain-text";
 import { expectText, linesOf, numbered } from "./office-store";
-import { runPlugin } from "./plugin-runner";
+import { runPlugin, toolName } from "./plugin-runner";
 
 export const statusText: Record<TaskStatus | StepStatus, string> = {
   queued: "待运行",
@@ -410,7 +410,9 @@ async function runBranches(run: Run, branches: OfficeStep[]): Promise<void> {
   }
 }
 
-const SOURCE_INSTRUCTION = `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}`;
+/** Without the day, a model makes one up for its letters and deadlines. */
+const sourceInstruction = (): string =>
+  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}今天是 ${calendarDay(Date.now())}。`;
 
 async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step: OfficeStep): Promise<string> {
   const bot = task.bots.find(one => one.id === step.botId);
@@ -420,7 +422,7 @@ async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step:
     .filter(({ key }) => !bot.sourceIds || (key !== undefined && bot.sourceIds.includes(key)));
   const tools = task.plugins
     .filter(({ id }) => bot.plugins.includes(id) && isPluginEnabled(id))
-    .map(plugin => ({ name: plugin.name, output: runPlugin(plugin, sources) }));
+    .map(plugin => ({ name: toolName(plugin), output: runPlugin(plugin, sources) }));
   Object.assign(step, { tools, materials: sources.map(({ name }) => name), model: bot.model || bot.connectionId });
   // What is to be revised says little without the text that it is about.
   const last = step.history?.at(-1);
@@ -428,7 +430,7 @@ async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step:
     step,
     bot.connectionId,
     [
-      SOURCE_INSTRUCTION,
+      sourceInstruction(),
       `职责：${bot.role}`,
       `项目记忆：${bot.memory ?? ""}`,
       `验收标准：${bot.acceptance ?? ""}`,
@@ -453,7 +455,7 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
     request(
       step,
       task.master?.id ?? "",
-      `${SOURCE_INSTRUCTION}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。`,
+      `${sourceInstruction()}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。`,
       {
         goal: task.prompt,
         results: branches.map(({ name, output }) => ({ role: name, result: output })),

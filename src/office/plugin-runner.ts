@@ -42,6 +42,10 @@ export function runPlugin(plugin: Runnable, materials: Material[]): string {
   }
 }
 
+/** A search that has found nothing says little without its words. */
+export const toolName = ({ name, kind, keywords }: Pick<MaterialPlugin, "name" | "kind" | "keywords">): string =>
+  kind === "keywords" ? `${name}：${keywords.join("、")}` : name;
+
 interface Source {
   name: string;
   text: string;
