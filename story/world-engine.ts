@@ -18,7 +18,7 @@ import type { WorkConfig } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { aboutPerson, notesOnPeople } from "./people";
 import { interpolate } from "./placeholders";
-import { startOf } from "./plain-text";
+import { endOf, startOf } from "./plain-text";
 import { cutSentences } from "./relationship-events";
 import { branchMemory, memoryPrompt } from "./replica-memory";
 import { directMeetings, type Meeting } from "./replica-relationships";
@@ -362,7 +362,7 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   const firstOlder = Math.max(0, firstActive - 50);
   const digest = turns.slice(firstOlder, firstActive).map((older, index) => {
     const number = firstOlder + index + 1;
-    return `第${number}回合 ${older.title}：${older.action || "开场"}；${startOf(older.text, 85)}`;
+    return `第${number}回合 ${older.title}：${older.action || "开场"}；${digestOf(older.text)}`;
   });
   const notes = [
     ...notesOnPeople(save, active, action),
@@ -387,6 +387,12 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
     { role: "user", content: paragraphs([fill(settings.pre_text), action, fill(settings.post_text)]) },
   ]);
 }
+
+const DIGEST_END = 85;
+
+/** A scene in short. What matters later often comes at its end. */
+const digestOf = (text: string): string =>
+  text.length > 2 * DIGEST_END ? `${startOf(text, DIGEST_END)}…${endOf(text, DIGEST_END)}` : text;
 
 /** A story goes on in the language in which its author tells it. */
 const languageOf = ({ language }: Book): string =>
