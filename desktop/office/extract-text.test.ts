@@ -38,6 +38,11 @@ const documents: [what: string, body: string, text: string][] = [
     "费用\n项\t\t额 （元）\n灯 油\t5\n完",
   ],
   [
+    "a table whose cells are joined, long, or only a frame",
+    `<w:tbl><w:tr><w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p>${words("合计")}</w:p></w:tc><w:tc><w:p>${words("5")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${words("记录")}</w:p></w:tc><w:tc><w:p>${words("雾".repeat(200))}</w:p><w:p>${words("灯")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${words("一")}</w:p><w:p>${words("二")}</w:p></w:tc></w:tr></w:tbl>`,
+    `合计\t\t5\n记录\t${"雾".repeat(200)}\n灯\n一\n二`,
+  ],
+  [
     "words that were moved while changes were recorded",
     `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
     "雾灯",

@@ -37,9 +37,12 @@ const DOCUMENT = /^word\/document\d*\.xml$/;
 /** Whoever styles a whole page as a heading means how it looks. */
 const LONGEST_HEADING = 100;
 
+/** What is longer in a table's cell keeps its paragraphs, or nobody could cite one of them. */
+const LONGEST_CELL = 200;
+
 /**
- * A paragraph a line, or a row of a table. What stands in a text box follows the paragraph that holds it. With `marksHeadings`, a heading begins
- * with number signs for its level, as in Markdown.
+ * A paragraph a line, or a row of a table. What stands in a text box follows the paragraph that holds it. With
+ * `marksHeadings`, a heading begins with number signs for its level, as in Markdown.
  */
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
   const parts = await readParts(bytes, marksHeadings ? /^word\/(?:document\d*|styles)\.xml$/ : DOCUMENT);
@@ -50,9 +53,14 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     const paragraph = open.at(-1);
     if (paragraph) paragraph.text += text;
   };
-  /** Where the open rows and cells of tables begin. */
-  const starts: number[] = [];
-  const takeSince = () => paragraphs.splice(starts.pop() ?? 0).map(({ text }) => text);
+  /** The cells of the open rows of tables: where they begin, and over how many columns they reach. */
+  const rows: { from: number; columns: number }[][] = [];
+  const takeCell = (from: number) => {
+    const lines = paragraphs.splice(from).flatMap(({ text }) => text.split("\n"));
+    const full = lines.map(line => line.replace(/\s+/g, " ").trim()).filter(Boolean);
+    const text = full.join(" ");
+    return text.length > LONGEST_CELL ? full.join("\n") : text;
+  };
   await readXml([...parts].find(([name]) => DOCUMENT.test(name))?.[1], {
     // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
     // none, and an earlier look of a paragraph and an earlier place of words are past.
@@ -64,16 +72,23 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         open.push(paragraph);
       } else if (name === "w:pStyle")
         Object.assign(open.at(-1) ?? {}, { level: levels.get(attributes["w:val"] ?? "") ?? 0 });
-      else if (name === "w:tr" || name === "w:tc") starts.push(paragraphs.length);
+      else if (name === "w:tr") rows.push([]);
+      else if (name === "w:tc") rows.at(-1)?.push({ from: paragraphs.length, columns: 1 });
+      else if (name === "w:gridSpan" && /^[1-9]\d?$/.test(attributes["w:val"] ?? ""))
+        Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: Number(attributes["w:val"]) });
       else if (name === "w:tab") write("\t");
       else if (name === "w:br" || name === "w:cr") write("\n");
     },
     text: (text, name) => name === "w:t" && write(text),
     close(name) {
       if (name === "w:p") open.pop();
+      if (name !== "w:tr") return;
+      const cells = rows.pop() ?? [];
+      // A cell alone is a frame around a text.
+      if (cells.length < 2) return;
       // A table's row is one line, or nobody could tell which amount stands under which heading.
-      else if (name === "w:tc") paragraphs.push({ text: takeSince().join(" ").replace(/\s+/g, " ").trim(), level: 0 });
-      else if (name === "w:tr") paragraphs.push({ text: takeSince().join("\t"), level: 0 });
+      const texts = cells.toReversed().map(({ from, columns }) => takeCell(from) + "\t".repeat(columns - 1));
+      paragraphs.push({ text: texts.reverse().join("\t"), level: 0 });
     },
   });
   return paragraphs
