@@ -30,6 +30,7 @@ const cited: [text: string, plain: string][] = [
   ["来源：台账 [S5:L3]-[S5:L7]、发票\n[S2:L1] 灯塔", "来源：台账、发票\n灯塔"],
   ["收入持平（数据来源：[S1:L4-L7]、[S2:L3, L5]），费用下降 [S3]（见附表）。", "收入持平，费用下降（见附表）。"],
   ["合计 5 元，来源：[S1:L2]。\n- 来源：[S1:L3][S2:L1]\n灯塔。数据来源：[S1:L4]。完", "合计 5 元。\n\n灯塔。完"],
+  ["收入来源：[S1:L2]", "收入来源："],
   ["| 灯 | [S1:L2] |\n- [ ] 订船 [S3]", "| 灯 | |\n- [ ] 订船"],
 ];
 test.each(cited)("%j is %j for those who have none of its sources", (text, plain) =>

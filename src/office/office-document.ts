@@ -21,13 +21,13 @@ export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
 }
 
 /** Models also write several lines, or a stretch of them, into one. */
-const CITATION = String.raw`\[S\d+[\dSL:,，、;；~～–\- ]*\]`;
-const CITATIONS = `${CITATION}(?:[ ,，、;；~～–—至到-]*${CITATION})*`;
+const CITATION = String.raw`\[S\d[\dSL:,，、;；~～–\- ]*\]`;
+const CITATIONS = `${CITATION}(?:[ ,，、;；~～–—至到和与及-]*${CITATION})*`;
 const SOURCE = "(?:资料|数据)?来源|出处|依据";
 const IN_BRACKETS = `[（(](?: *(?:${SOURCE}|参[见考]|详?见))?[:： ]*${CITATIONS} *[)）]`;
-/** A remark that names nothing else, with the list's sign before it or the comma that joined it. */
-const REMARK = `(?<=^|[。！？])(?:[-*] +)?(?:${SOURCE})[:：] *${CITATIONS}。?|[，；]?(?:${SOURCE})[:：] *${CITATIONS}(?=。?$)`;
-/** Also the brackets around them, and the blanks that parted them from the words. */
+/** A sentence or clause that names nothing else. "收入来源" is none. */
+const REMARK = `(?<=^|[。！？])(?:[-*] +)?(?:${SOURCE})[:：] *${CITATIONS}。?|[，；](?:${SOURCE})[:：] *${CITATIONS}`;
+/** Also the blanks that parted them from the words. */
 const CITED = new RegExp(`^${CITATIONS} +|(?<![ \\t])[ \\t]*(?:${IN_BRACKETS}|${REMARK}|${CITATIONS})`, "gm");
 
 /** A deliverable for others, who have none of its sources. */
