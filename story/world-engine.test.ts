@@ -277,6 +277,18 @@ test("whoever is taken along knows the scene of the meeting, and what is told of
   expect(knows()).toBe(false);
 });
 
+test("whoever is taken along knows nothing of what others say of them, or do without them", () => {
+  const save = start();
+  play(save, "登船");
+  const secrets = [
+    "“听着。阿澄是叛徒。别告诉她。”船长说。",
+    "你烧掉了阿澄的信。阿澄不知道这件事。如果阿澄来问，你会说谎。",
+    "<p>夜深了。</p><button>阿澄的舱房</button><button>阿澄睡了。</button>",
+  ];
+  for (const secret of secrets) extend(save, "等", secret, "model", lastId(save));
+  expect(invite([], save, "cheng").memories).toHaveLength(1);
+});
+
 test("a save has one bond with a character, and more only when invited independently later", () => {
   const save = start();
   const bonds: Bond[] = [];

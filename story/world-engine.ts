@@ -19,9 +19,8 @@ import { matchedEntries } from "./author-rules";
 import { aboutPerson, notesOnPeople } from "./people";
 import { interpolate } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
-import { cutSentences } from "./relationship-events";
 import { branchMemory, memoryPrompt } from "./replica-memory";
-import { directMeetings, type Meeting } from "./replica-relationships";
+import { deedsOf, directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
 import {
   clamp,
@@ -257,22 +256,19 @@ export function meetingText({ identity }: Save, { character, turn, visits }: Mee
   return shared || evidenceIn(visits.get(turn)) || `${identity || "你"}与${character.name}在「${turn.title}」相遇。`;
 }
 
-/** Of a long story, somebody remembers so many of the scenes that only name them. */
-const MOST_NAMED = 40;
+/** Of a long story, somebody remembers so many of the scenes that only tell what they did. */
+const MOST_TOLD = 40;
 
 /**
- * What somebody has gone through with the player since they met: the turns in which the two meet again, and what others tell
- * of them by name. Stories told freely seldom say with whom somebody speaks.
+ * What somebody has gone through with the player since they met: the turns in which the two meet again, and those that tell
+ * what they did. Stories told freely seldom say with whom somebody speaks.
  */
-export function sharedScenes({ turns }: Save, { character, turn, visits }: Meeting): Map<Turn, string[]> {
-  const names = [character.name, ...(character.aliases ?? [])].filter(name => name.trim());
-  const passagesIn = ({ text, replicaHideAnswer }: Turn) =>
-    replicaHideAnswer ? [] : cutSentences(text).filter(sentence => names.some(name => sentence.includes(name)));
-  const later = turns.slice(turns.indexOf(turn) + 1);
-  const named = later.filter(one => !visits.has(one) && passagesIn(one).length > 0).slice(-MOST_NAMED);
-  return new Map(
-    later.filter(one => visits.has(one) || named.includes(one)).map(one => [one, visits.get(one) ?? passagesIn(one)]),
-  );
+export function sharedScenes(save: Save, { character, turn, visits }: Meeting): Map<Turn, string[]> {
+  const deedsIn = deedsOf(save, character);
+  const later = save.turns.slice(save.turns.indexOf(turn) + 1);
+  const scenes = later.map(one => [one, visits.get(one) ?? deedsIn(one)] as const);
+  const told = scenes.filter(([one, deeds]) => !visits.has(one) && deeds.length > 0).slice(-MOST_TOLD);
+  return new Map(scenes.filter(scene => visits.has(scene[0]) || told.includes(scene)));
 }
 
 const evidenceIn = (passages: string[] = []): string => startOf(passages.slice(0, 8).join("\n"), 2400);
