@@ -327,7 +327,7 @@ export interface BondMemory {
   excerpt?: string;
   /** The message that it was kept from, and stands for. */
   messageId?: string;
-  /** The memory's text is no longer the message's, which then stays out of what the model is told. */
+  /** The memory's text is no longer the message's or the scene's, which then stays out of what the model is told. */
   corrected?: boolean;
   /** The user keeps it out of what the model is told. */
   excluded?: boolean;

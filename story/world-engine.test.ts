@@ -273,8 +273,20 @@ test("whoever is taken along knows the scene of the meeting, and what is told of
   expect(bond.memories.slice(1).map(({ text }) => text)).toEqual(["阿澄叫你程砚，把哨子留给了你。"]);
   const knows = () => bondMessages(bond, "在吗？")[0]?.content.includes("「船上」的经过：船上的正文");
   expect(knows()).toBe(true);
-  bond.memories.shift();
+  const [meeting] = bond.memories;
+  Object.assign(meeting ?? {}, { corrected: true });
   expect(knows()).toBe(false);
+  Object.assign(meeting ?? {}, { corrected: false, text: "是你把灯递给她。" });
+  expect(knows()).toBe(false);
+});
+
+test("of a long scene, whoever is taken along knows the part in which they appear", () => {
+  const save = start();
+  play(save, "登船");
+  const bond = invite([], save, "cheng");
+  bond.origin.excerpt = `<style>灯</style>${"雾".repeat(3000)}阿澄来了。${"潮".repeat(3000)}`;
+  const told = bondMessages(bond, "在吗？")[0]?.content;
+  expect(told).toMatch(/的经过：雾{1000}阿澄来了。潮{995}\n/);
 });
 
 test("whoever is taken along knows nothing of what others say of them, or do without them", () => {

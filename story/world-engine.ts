@@ -19,6 +19,7 @@ import { matchedEntries } from "./author-rules";
 import { aboutPerson, notesOnPeople } from "./people";
 import { interpolate } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
+import { relationshipText } from "./relationship-events";
 import { branchMemory, memoryPrompt } from "./replica-memory";
 import { deedsOf, directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
@@ -400,14 +401,27 @@ const languageOf = ({ language }: Book): string =>
  */
 const cardSettings = (book: Book): WorkConfig => (book.siteConfig && siteConfig(book)) || {};
 
+const LONGEST_SCENE = 2000;
+
+/** What was told of the first meeting; of a long text the part in which somebody appears. */
+function sceneOf({ character, origin }: Bond): string {
+  const text = relationshipText(origin.excerpt);
+  const from = clamp(text.indexOf(character.name) - LONGEST_SCENE / 2, 0, Math.max(0, text.length - LONGEST_SCENE));
+  return startOf(endOf(text, text.length - from), LONGEST_SCENE);
+}
+
 /** The prompt that goes on with a private chat. */
 export function bondMessages(bond: Bond, text: string): ModelMessage[] {
   const { character, identity, identityFields = [], memories, messages, origin } = bond;
   const told = memories.filter(memory => !memory.excluded);
   const shared = told.map(memory => memory.text);
-  // Whoever was there also knows what they said themselves.
-  const knowsScene = told.some(({ turnId, source }) => turnId === origin.turnId && source === "相遇");
-  if (knowsScene && origin.excerpt) shared.push(`「${origin.title}」的经过：${startOf(origin.excerpt, 2000)}`);
+  // Whoever was there also knows what they said themselves, unless the reader remembers it otherwise.
+  const knowsScene = told.some(
+    ({ turnId, source, text, corrected }) =>
+      turnId === origin.turnId && source === "相遇" && !corrected && text.startsWith(origin.encounter),
+  );
+  const scene = knowsScene && sceneOf(bond);
+  if (scene) shared.push(`「${origin.title}」的经过：${scene}\n（其中你只知道自己在场时看见和听见的。）`);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
   const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared.join("\n") || "无"}。身份细节：${details}`;
   return sendableMessages([

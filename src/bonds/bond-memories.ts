@@ -18,12 +18,12 @@ export function addMemory(bond: Bond, memory: Omit<BondMemory, "id">): Change {
   return { memories: [...bond.memories, { id: uid(), ...memory }] };
 }
 
-/** The words that a memory was kept from no longer hold, so the model isn't told them either. */
+/** The words that a memory was kept from, or the scene, no longer hold, so the model isn't told them either. */
 export function correctMemory(bond: Bond, id: string, text: string): Change {
   if (!text) throw new Error("请填写记忆内容");
   const { messageId } = find(bond, id);
   return {
-    ...withMemory(bond, id, messageId ? { text, corrected: true } : { text }),
+    ...withMemory(bond, id, { text, corrected: true }),
     ...(messageId && withMessage(bond, messageId, true)),
   };
 }
