@@ -301,6 +301,21 @@ test("whoever is taken along knows nothing of what others say of them, or do wit
   expect(invite([], save, "cheng").memories).toHaveLength(1);
 });
 
+test("whoever is taken along out of a long story remembers the author's scene and the latest ones", () => {
+  const save = start();
+  play(save, "登船");
+  play(save, "返回");
+  const again = play(save, "登船");
+  for (let night = 1; night <= 300; night++)
+    extend(save, "等", `阿澄把灯递给你，说起第${night}夜${"的雾".repeat(50)}。`, "model", lastId(save));
+  const { memories } = invite([], save, "cheng");
+  expect(memories[1]).toMatchObject({ turnId: again.id });
+  expect(memories.at(-1)).toMatchObject({ turnId: lastId(save) });
+  const length = memories.reduce((sum, { text }) => sum + text.length, 0);
+  expect(length).toBeGreaterThan(11_000);
+  expect(length).toBeLessThan(13_000);
+});
+
 test("a save has one bond with a character, and more only when invited independently later", () => {
   const save = start();
   const bonds: Bond[] = [];

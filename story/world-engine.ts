@@ -257,8 +257,8 @@ export function meetingText({ identity }: Save, { character, turn, visits }: Mee
   return shared || evidenceIn(visits.get(turn)) || `${identity || "你"}与${character.name}在「${turn.title}」相遇。`;
 }
 
-/** Of a long story, somebody remembers so many of the scenes that only tell what they did. */
-const MOST_TOLD = 40;
+/** Every message sends what somebody remembers: of a long story, so much of the latest. */
+const LONGEST_MEMORY = 12_000;
 
 /**
  * What somebody has gone through with the player since they met: the turns in which the two meet again, and those that tell
@@ -267,9 +267,16 @@ const MOST_TOLD = 40;
 export function sharedScenes(save: Save, { character, turn, visits }: Meeting): Map<Turn, string[]> {
   const deedsIn = deedsOf(save, character);
   const later = save.turns.slice(save.turns.indexOf(turn) + 1);
-  const scenes = later.map(one => [one, visits.get(one) ?? deedsIn(one)] as const);
-  const told = scenes.filter(([one, deeds]) => !visits.has(one) && deeds.length > 0).slice(-MOST_TOLD);
-  return new Map(scenes.filter(scene => visits.has(scene[0]) || told.includes(scene)));
+  const ofAuthor = later.find(({ encounters }) => encounters.includes(character.id));
+  let room = LONGEST_MEMORY;
+  const scenes = later
+    .map(one => [one, visits.get(one) ?? deedsIn(one)] as const)
+    .filter(([one, passages]) => visits.has(one) || passages.length > 0)
+    .reverse()
+    .filter(
+      ([one, passages]) => one === ofAuthor || (room -= evidenceIn(passages).length || one.title.length + 20) >= 0,
+    );
+  return new Map(scenes.reverse());
 }
 
 const evidenceIn = (passages: string[] = []): string => startOf(passages.slice(0, 8).join("\n"), 2400);
