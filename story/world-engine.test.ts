@@ -412,8 +412,10 @@ describe("the native prompt", () => {
     expect(digest?.at(-1)).toBe("第55回合 码头：行动55；经过55");
     expect(systemOf(told(2), { memory: 1 })).toContain("第1回合 码头：开场；码头的正文");
     const long = told(2);
-    Object.assign(long.turns[0] ?? {}, { text: `她哼着歌。${"雾".repeat(200)}暗号是三短一长。` });
-    expect(systemOf(long, { memory: 1 })).toMatch(/；她哼着歌。雾{80}…雾+暗号是三短一长。/);
+    Object.assign(long.turns[0] ?? {}, {
+      text: `她哼着歌。${"雾".repeat(200)}暗号是三短一长。\n\n1. 跳海\n2. 回头<button>喊</button>`,
+    });
+    expect(systemOf(long, { memory: 1 })).toMatch(/；她哼着歌。雾{29}…雾{42}暗号是三短一长。$/);
     expect(systemOf(told(10))).not.toContain("之前完成的事件");
   });
 

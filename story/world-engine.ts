@@ -392,11 +392,17 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
   ]);
 }
 
-const DIGEST_END = 85;
+/** Fifty scenes must leave room for the story, also in a small window. */
+const LONGEST_DIGEST = 85;
 
-/** A scene in short. What matters later often comes at its end. */
-const digestOf = (text: string): string =>
-  text.length > 2 * DIGEST_END ? `${startOf(text, DIGEST_END)}…${endOf(text, DIGEST_END)}` : text;
+const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d+|[A-F])[.、．:：)）])/;
+
+/** A scene in short. What matters later often comes at its end, before what the player was offered to do. */
+function digestOf(raw: string): string {
+  const lines = relationshipText(raw).split("\n");
+  const text = lines.slice(0, lines.findLastIndex(line => !OFFER.test(line)) + 1).join("\n");
+  return text.length > LONGEST_DIGEST ? `${startOf(text, 34)}…${endOf(text, 50)}` : text;
+}
 
 /** A story goes on in the language in which its author tells it. */
 const languageOf = ({ language }: Book): string =>
