@@ -44,7 +44,7 @@ export function runPlugin(plugin: Runnable, materials: Material[]): string {
 
 /** A search that has found nothing says little without its words. */
 export const toolName = ({ name, kind, keywords }: Pick<MaterialPlugin, "name" | "kind" | "keywords">): string =>
-  kind === "keywords" ? `${name}：${keywords.join("、")}` : name;
+  kind === "keywords" ? `${name}（${keywords.join("、")}）` : name;
 
 interface Source {
   name: string;
