@@ -1,7 +1,9 @@
 import type { Bond, Book, Character, Save, Turn, WorldEntry } from "../contract/library";
+import { textOf } from "../contract/loose-values";
 import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
 import { surnameOf } from "./person-names";
+import { templateFiller } from "./placeholders";
 
 /** Everybody whom a save knows: the cast of its book, then those whom the reader registered. */
 export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "localCharacters">): Character[] => [
@@ -11,6 +13,28 @@ export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "lo
 
 /** How works call the field in which players give their name. */
 export const nameKeys = ["name", "playerName", "player_name", "名字", "姓名"];
+
+/** What the player said of themselves, under every name by which an author may call it. */
+function identityInputs(save: Save): Map<string, string> {
+  const inputs = new Map([["identity", textOf(save.identity)]]);
+  for (const { id, label, value } of save.identityFields ?? []) {
+    const sourceKey = id && save.book.identityFields?.find(field => field.id === id)?.sourceKey;
+    for (const key of [id, sourceKey, label]) if (key) inputs.set(key, textOf(value));
+  }
+  return inputs;
+}
+
+/** Who the player is. Whoever has given a name is still what the author made of them. */
+export function playerOf(save: Save): string {
+  const { identity, book } = save;
+  const role = book.playerIdentity;
+  const inputs = identityInputs(save);
+  const isName = nameKeys.some(key => inputs.get(key) === identity);
+  return isName && role && role !== identity ? `${role}，名叫${identity}` : identity;
+}
+
+/** Puts what the player said of themselves into an author's texts. */
+export const identityFiller = (save: Save): ReturnType<typeof templateFiller> => templateFiller(identityInputs(save));
 
 /** What the reader calls a contact. */
 export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>

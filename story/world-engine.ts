@@ -16,30 +16,16 @@ import type {
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
 import type { WorkConfig } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
-import { aboutPerson, notesOnPeople } from "./people";
+import { clamp, describeFlags, dialogueFor, loreOf, paragraphs, type StoryPreferences } from "./narrator";
+import { aboutPerson, identityFiller, notesOnPeople, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
 import { relationshipText } from "./relationship-events";
 import { branchMemory, memoryPrompt } from "./replica-memory";
 import { deedsOf, directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
-import {
-  clamp,
-  describeFlags,
-  dialogueFor,
-  generateSiteStory,
-  identityFiller,
-  loreOf,
-  paragraphs,
-  playedConfig,
-  playerOf,
-  type StoryPreferences,
-  type StoryRequest,
-  siteAction,
-  siteConfig,
-  siteMessages,
-  siteParams,
-} from "./site-story";
+import { playedConfig, siteConfig } from "./site-settings";
+import { generateSiteStory, type StoryRequest, siteAction, siteMessages, siteParams } from "./site-story";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "./world-scene";
 
 /** A new playthrough with its opening turn. The caller adds it to the library. */
