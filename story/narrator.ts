@@ -1,15 +1,16 @@
 import type { ModelMessage } from "../contract/bridge";
-import type { Book, Flags, Save, Turn } from "../contract/library";
+import type { Book, Flags, Narration, Save, Turn } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import type { WorkConfig, WorldBookRow } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { identityFiller, notesOnPeople, playerOf } from "./people";
 import { endOf, startOf } from "./plain-text";
+import { relationshipText } from "./relationship-events";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
 import { siteConfig } from "./site-settings";
-import { latestTurn } from "./world-scene";
+import { latestTurn, nodeAt } from "./world-scene";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
 export interface StoryPreferences {
@@ -37,95 +38,118 @@ export interface TellingOptions {
   summary?: string;
 }
 
-/** The prompt of a site-configured book, in the order that its authors rely on. The query is ready to be sent. */
-export function configuredMessages(
-  config: WorkConfig,
+/**
+ * The prompt that goes on with a story. All narrators are told the same in the same order, so what is added here reaches
+ * each. `played` holds the settings by which an author wants the story played; without them, as with character cards, the
+ * application says itself what its narrator does. The query is ready to be sent.
+ */
+export function narratorMessages(
+  played: WorkConfig | null,
   save: Save,
   query: string,
-  preferences: StoryPreferences,
-  options: TellingOptions,
+  preferences: StoryPreferences = {},
+  options: TellingOptions = {},
 ): ModelMessage[] {
   const { book, turns } = save;
-  const { narration } = book;
+  const settings = played ?? siteConfig(book);
+  const config = settings ?? {};
   const turn = latestTurn(save);
-  const lore = siteLore(config, query, turns, options.random);
+  const recent = recentTurns(played, save, preferences);
+  const context = numberOf(preferences.context ?? config.completion_params?.context);
+  const room = context > 0 ? context * 1.2 : Number.POSITIVE_INFINITY;
+  const { dialogue, leftOut } = dialogueOf(recent, room, config.memory_type === 2);
+  const firstTold = turns.length - recent.length + leftOut;
+  const firstUnsummed = options.summary ? turns.length - recent.length : 0;
+
   const fill = identityFiller(save);
+  const fillRows = (rows: LoreText[]) =>
+    rows.map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`)).join("\n");
+  const lore = siteLore(config, query, turns, options.random);
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
-
-  const fillRows = (rows: LoreText[]) => rows.map(row => fill(`${titleOf(row)}${row.content}`)).join("\n");
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
-  const occurs = keywordSearch();
-  const isNamed = ({ name }: LoreText) => !!name && (occurs(query, name) || occurs(turn.text, name));
-  const hasOwnConfig = isRecord(book.siteConfig);
-  const knowledge = withContent(config.knowledge_base).filter(
-    row => !hasOwnConfig || row.always !== false || isNamed(row),
-  );
-  const recent = turns.slice(-memoryWindow(book, preferences));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
-  const notes = [...notesOnPeople(save, recent, query), ...entries.filter(({ id }) => !isArchivedEntry(id))];
-
-  const preText = fill(config.pre_text);
-  const postText = fill(config.post_text);
-  const mainPrompt =
-    options.override ||
-    fill(config.pre_prompt || narration?.style) ||
-    "作为互动叙事主持人，根据玩家的行动继续当前故事。";
-  const authorTexts = [
-    { text: preText, place: config.pre_text_sort ?? 0 },
-    { text: mainPrompt, place: config.pre_prompt_sort ?? 0 },
-    { text: postText, place: config.post_text_sort ?? 0 },
+  const notes = [
+    ...notesOnPeople(save, recent, query),
+    ...entries.filter(({ id }) => !settings || !isArchivedEntry(id)),
   ];
-  const isOrdered = authorTexts.some(({ place }) => place !== 0);
-  const authorBlock = isOrdered
-    ? paragraphs(authorTexts.sort((a, b) => a.place - b.place).map(({ text }) => text))
-    : mainPrompt;
 
-  const system = paragraphs([
-    authorBlock,
+  const narration = narrationOf(save);
+  const style = fill(narration.style);
+  const length = textOf(preferences.length);
+  const scene = `玩家身份：${playerOf(save)}。当前章节：${turn.title}。`;
+  const wording = played
+    ? {
+        task:
+          options.override || fill(played.pre_prompt) || style || "作为互动叙事主持人，根据玩家的行动继续当前故事。",
+        work: `作品：${book.title}。${scene}`,
+        length: under("篇幅：", length),
+        remark: (hidden: string) => `\n叙事参考（避免提前揭示）：${hidden}`,
+        gap: "\n\n",
+      }
+    : {
+        task: `为互动作品《${book.title}》续写当前场景。${scene}用${languageOf(book)}叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${length || "适中"}。`,
+        work: "",
+        length: "",
+        remark: (hidden: string) => `（叙事参考，避免提前揭示：${hidden}）`,
+        gap: "\n",
+      };
+
+  const before = { text: fill(config.pre_text), place: config.pre_text_sort ?? 0 };
+  const task = { text: wording.task, place: config.pre_prompt_sort ?? 0 };
+  const after = { text: fill(config.post_text), place: config.post_text_sort ?? 0 };
+  const ordered = [before, task, after].sort((a, b) => a.place - b.place);
+  const isOrdered = ordered.some(({ place }) => place !== 0);
+
+  const system = [
+    ...(isOrdered ? ordered : [task]).map(({ text }) => text),
     memoryPrompt(save),
-    `作品：${book.title}。玩家身份：${playerOf(save)}。当前章节：${turn.title}。`,
+    wording.work,
     describeFlags(book, turn.flags),
     (save.identityFields ?? [])
-      .filter(field => field.value)
-      .map(field => `${field.label}：${field.value}`)
+      .filter(({ value }) => value || !played)
+      .map(({ label, value }) => `${label}：${value}`)
       .join("；"),
-    [narration?.perspective, narration?.structure, under("篇幅：", textOf(preferences.length))]
+    [fill(narration.perspective), style === wording.task ? "" : style, fill(narration.structure), wording.length]
       .filter(Boolean)
       .join("。"),
     under("【世界书】\n", fillRows(withContent(config.world_book))),
-    under("【知识库】\n", fillRows(knowledge)),
+    under("【知识库】\n", fillRows(knowledgeFor(save, config, query))),
     under("【本次已触发世界书条目】\n", loreAt("prompt")),
     notes
-      .map(({ name, text, hidden }) => `${name}：${text}${under("\n叙事参考（避免提前揭示）：", hidden)}`)
+      .map(({ name, text, hidden }) => `${name}：${fill(text)}${hidden ? wording.remark(fill(hidden)) : ""}`)
       .join("\n"),
     under("较早的经历：", options.summary),
-  ]);
-  const user = paragraphs([
-    isOrdered ? "" : preText,
+    under("之前完成的事件（可按回合号核对）\n", digestOf(turns, firstUnsummed, firstTold, room)),
+  ];
+  const user = [
+    isOrdered ? "" : before.text,
     loreAt("pre"),
     query,
-    isOrdered ? "" : postText,
+    isOrdered ? "" : after.text,
     loreAt("post"),
     options.extra,
+  ];
+  return sendableMessages([
+    { role: "system", content: system.filter(Boolean).join(wording.gap) },
+    ...dialogue,
+    { role: "user", content: user.filter(Boolean).join("\n\n") },
   ]);
-  const history = dialogueFor(config, recent, preferences);
-  return sendableMessages([{ role: "system", content: system }, ...history, { role: "user", content: user }]);
 }
 
-/** What the author wrote down of the world, under a name or without one. */
-type LoreText = Pick<WorldBookRow, "name" | "content">;
-
-const titleOf = ({ name }: LoreText): string => (name ? `「${name}」：` : "");
-
-/** Everything of that, a text for each. */
-export const loreOf = ({ world_book = [], knowledge_base = [] }: WorkConfig): string[] =>
-  withContent<LoreText>([...world_book, ...knowledge_base]).map(row => `${titleOf(row)}${row.content}`);
-
 const under = (heading: string, text: string | undefined): string => (text ? heading + text : "");
-export const paragraphs = (parts: (string | undefined)[]): string => parts.filter(Boolean).join("\n\n");
+
+/** How the author wants the current scene told. Older books may say so for a scene alone. */
+function narrationOf(save: Save): Omit<Narration, "mode"> {
+  const { narration } = nodeAt(save);
+  return { ...save.book.narration, ...(isRecord(narration) && narration) };
+}
+
+/** A story goes on in the language in which its author tells it. */
+const languageOf = ({ language }: Book): string =>
+  !language || /^(?:简体)?中文|^zh/i.test(language) ? "中文" : language;
 
 /** What the choices of a story have come to, as its players see it. */
-export function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {
+function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {
   const labels = new Map(Object.entries(flagLabels));
   const described = Object.entries(flags).map(([key, value]) => `${labels.get(key) || key}：${value}`);
   return under("当前已记录状态：", described.join("；"));
@@ -136,40 +160,80 @@ const isArchivedEntry = (id: string): boolean =>
   /^(?:world_book-|knowledge_base-|workflow-|author-prompt(?:-|$)|pre_text$|post_text$)/.test(id);
 
 /** How many turns a model is sent where the reader sets nothing else. */
-export const memoryRounds = (book: Book): number =>
-  siteConfig(book)?.memory_limit || numberOf(book.narration?.memoryBudget) || 6;
+export const memoryRounds = (book: Book, narration = book.narration, usual = 6): number =>
+  siteConfig(book)?.memory_limit || numberOf(narration?.memoryBudget) || usual;
 
-export const memoryWindow = (book: Book, preferences: StoryPreferences): number =>
-  clamp(numberOf(preferences.memory) || memoryRounds(book), 1, 100);
-
-/** What the player did and what came of it, as far as there is either: services refuse an empty message. */
-const dialogueOf = ({ action, text }: Pick<Turn, "action" | "text">): ModelMessage[] => [
-  ...(action ? [{ role: "user" as const, content: action }] : []),
-  ...(text ? [{ role: "assistant" as const, content: text }] : []),
-];
-
-/** The latest turns as a dialogue, as much of it as the reader wants to be sent, else the author. */
-export function dialogueFor(config: WorkConfig, turns: Turn[], preferences: StoryPreferences): ModelMessage[] {
-  const context = numberOf(preferences.context ?? config.completion_params?.context);
-  return contextMessages(turns, context > 0 ? Math.floor(context * 1.2) : 0, config.memory_type === 2);
+/** The turns that are told in full, as far as there is room. */
+export function recentTurns(played: WorkConfig | null, save: Save, preferences: StoryPreferences): Turn[] {
+  const rounds = numberOf(preferences.memory) || memoryRounds(save.book, narrationOf(save), played ? 6 : 15);
+  return save.turns.slice(-clamp(rounds, 1, 100));
 }
 
-/** The latest turns as a dialogue that fits into a number of characters; 0 sets no limit. */
-function contextMessages(turns: Turn[], budget: number, isCompact: boolean): ModelMessage[] {
-  const shortened = ({ action, text }: Turn, index: number) =>
-    isCompact && index < turns.length - 1 && text.length > 600
-      ? { action, text: `${startOf(text, 280)}…${endOf(text, 280)}` }
-      : { action, text };
-  const messages = turns.map(shortened).flatMap(dialogueOf);
-  if (!budget) return messages;
-  let start = messages.length;
-  let length = 0;
-  while (start > 0) {
-    length += messages[start - 1]?.content.length ?? 0;
-    if (length > budget && start < messages.length) break;
-    start--;
+/**
+ * The latest turns as a dialogue that fits into a number of characters, and how many turns aren't whole in it. There is
+ * always room for one message; services refuse an empty one.
+ */
+function dialogueOf(turns: Turn[], room: number, isCompact: boolean): { dialogue: ModelMessage[]; leftOut: number } {
+  const dialogue: ModelMessage[] = [];
+  for (const [index, { action, text }] of [...turns.entries()].reverse()) {
+    const isShortened = isCompact && index < turns.length - 1 && text.length > 600;
+    const told = isShortened ? `${startOf(text, 280)}…${endOf(text, 280)}` : text;
+    for (const [role, content] of [
+      ["assistant", told],
+      ["user", action],
+    ] as const) {
+      if (!content) continue;
+      room -= content.length;
+      if (room < 0 && dialogue.length > 0) return { dialogue: dialogue.reverse(), leftOut: index + 1 };
+      dialogue.push({ role, content });
+    }
   }
-  return messages.slice(start);
+  return { dialogue: dialogue.reverse(), leftOut: 0 };
+}
+
+/** The last fifty turns of a part of the story in a line each, and no more than there is room for. */
+function digestOf(turns: Turn[], start: number, end: number, room: number): string {
+  const lines: string[] = [];
+  const latest = turns.slice(Math.max(start, end - 50), end).reverse();
+  for (const [index, { title, action, text }] of latest.entries()) {
+    const line = `第${end - index}回合 ${title}：${inShort([action]) || "开场"}；${inShort(told(text))}`;
+    room -= line.length;
+    if (room < 0 && lines.length > 0) break;
+    lines.push(line);
+  }
+  return lines.reverse().join("\n");
+}
+
+const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d+|[A-F])[.、．:：)）])/;
+
+/** The lines of a scene, without those at its end in which the player was offered what to do. */
+function told(text: string): string[] {
+  const lines = relationshipText(text).split("\n");
+  return lines.slice(0, lines.findLastIndex(line => !OFFER.test(line)) + 1);
+}
+
+/** Fifty scenes must leave room for the story, also in a small window. */
+const LONGEST = 85;
+
+/** What matters later often comes at the end. */
+function inShort(lines: string[]): string {
+  const text = lines.join(" ").replace(/\s+/g, " ").trim();
+  return text.length > LONGEST ? `${startOf(text, 34)}…${endOf(text, 50)}` : text;
+}
+
+/** What the author wrote down of the world, under a name or without one. */
+type LoreText = Pick<WorldBookRow, "name" | "content">;
+
+/** Rows without a text say nothing. */
+const withContent = <Row extends LoreText>(rows: Row[] = []): Row[] => rows.filter(row => row.content);
+
+/** An author may want a material told only where its name comes up. An import doesn't know of that. */
+function knowledgeFor(save: Save, { knowledge_base }: WorkConfig, query: string): LoreText[] {
+  const occurs = keywordSearch();
+  const { text } = latestTurn(save);
+  const isNamed = ({ name }: LoreText) => !!name && (occurs(query, name) || occurs(text, name));
+  const isImport = !isRecord(save.book.siteConfig);
+  return withContent(knowledge_base).filter(row => isImport || row.always !== false || isNamed(row));
 }
 
 /** The lore rows that a turn calls up. When rows with a probability are among them, chance picks one and only that. */
@@ -215,8 +279,5 @@ function keywordsOf(row: WorldBookRow): string[] {
 
 const isPlacedAt = ({ impact_scope: places }: WorldBookRow, place: string): boolean =>
   places?.length ? places.includes(place) : place === "prompt";
-
-/** Rows without a text say nothing. */
-const withContent = <Row extends LoreText>(rows: Row[] = []): Row[] => rows.filter(row => row.content);
 
 export const clamp = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value));

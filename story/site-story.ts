@@ -3,7 +3,7 @@ import { type Chat, type ChatRequest, ONLY_THOUGHTS } from "../contract/chat";
 import type { Book, ModelConnection, Save, Turn } from "../contract/library";
 import { paramNames, withinRange } from "../contract/model-params";
 import type { WorkConfig } from "../contract/site-config";
-import { configuredMessages, memoryWindow, type StoryPreferences, type TellingOptions } from "./narrator";
+import { narratorMessages, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
 import { templateFiller } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
 import { rewriteQuickly, rulesFor } from "./site-regex";
@@ -28,7 +28,7 @@ export function siteMessages(
   const config = playedConfig(save.book);
   if (!config) return null;
   const query = options.query ?? rewriteQuickly(siteAction(config, action), rulesFor(config, "user")).text;
-  return configuredMessages(config, save, query, preferences, options);
+  return narratorMessages(config, save, query, preferences, options);
 }
 
 /** What a continuation needs of the page that asks for it. */
@@ -94,10 +94,10 @@ export async function generateSiteStory(
 
   const query = await rewriteSiteText(config, rawAction, "user", signal, startRegexWorker);
   const workflow = await runWorkflow(config, rawAction, ask, connectionNamed);
-  const earlier = save.turns.slice(0, -memoryWindow(save.book, preferences));
+  const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
   const params = siteParams(config, preferences);
-  const messages = configuredMessages(config, save, query, preferences, {
+  const messages = narratorMessages(config, save, query, preferences, {
     ...workflow,
     summary,
     onLore: request.onLore,

@@ -461,7 +461,7 @@ describe("the native prompt", () => {
       },
     });
     save.identityFields = [{ id: "name", label: "名字", value: "林舟" }];
-    expect(systemOf(save)).toMatch(/叫对方林舟。\n「井公」：林舟的祖父。\n盐税三年没有收过。/);
+    expect(systemOf(save)).toMatch(/叫对方林舟。\n【世界书】\n「井公」：林舟的祖父。\n【知识库】\n盐税三年没有收过。/);
     expect(storyMessages(save, "点灯").at(-1)?.content).toBe("（夜里）\n\n点灯\n\n不要替林舟说话。");
   });
 });

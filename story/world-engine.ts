@@ -13,20 +13,20 @@ import type {
   StoryNode,
   Turn,
 } from "../contract/library";
-import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
-import type { WorkConfig } from "../contract/site-config";
-import { matchedEntries } from "./author-rules";
-import { clamp, describeFlags, dialogueFor, loreOf, paragraphs, type StoryPreferences } from "./narrator";
-import { aboutPerson, identityFiller, notesOnPeople, playerOf } from "./people";
+import { type Fields, isRecord } from "../contract/loose-values";
+import { clamp, narratorMessages, type StoryPreferences } from "./narrator";
+import { aboutPerson, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
 import { relationshipText } from "./relationship-events";
-import { branchMemory, memoryPrompt } from "./replica-memory";
+import { branchMemory } from "./replica-memory";
 import { deedsOf, directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
 import { playedConfig, siteConfig } from "./site-settings";
 import { generateSiteStory, type StoryRequest, siteAction, siteMessages, siteParams } from "./site-story";
-import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "./world-scene";
+import { hasFreeAction, latestTurn, nodeAt, sceneEnded, sceneMode } from "./world-scene";
+
+export { nodeAt } from "./world-scene";
 
 /** A new playthrough with its opening turn. The caller adds it to the library. */
 export function startSave(
@@ -87,14 +87,6 @@ export function readableOpening(text: string, { identityFields = [] }: Book, ans
 
 export const openingOf = (book: Book): StoryNode | undefined =>
   book.nodes.find(({ id }) => id === book.opening) ?? book.nodes[0];
-
-/** The node on which a story stands. */
-export function nodeAt(save: Pick<Save, "book" | "turns">): StoryNode {
-  const { nodeId } = latestTurn(save);
-  const node = save.book.nodes.find(({ id }) => id === nodeId);
-  if (!node) throw new Error("存档所在的章节不在作品中。");
-  return node;
-}
 
 export function permits(requirement: Requirement | undefined, flags: Flags): boolean {
   const isSet = (key: string) => Object.hasOwn(flags, key) && Boolean(flags[key]);
@@ -334,71 +326,8 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
 }
 
 /** The prompt that continues a story after a free action. */
-export function storyMessages(save: Save, action: string, preferences: StoryPreferences = {}): ModelMessage[] {
-  const siteOnes = siteMessages(save, action, preferences);
-  if (siteOnes) return siteOnes;
-  const { book, turns } = save;
-  const node = nodeAt(save);
-  const turn = latestTurn(save);
-  const narration: Fields = { ...book.narration, ...(isRecord(node.narration) ? node.narration : {}) };
-  const settings = cardSettings(book);
-  const rounds = numberOf(preferences.memory) || settings.memory_limit || numberOf(narration.memoryBudget) || 15;
-  const budget = clamp(rounds, 1, 100);
-  const active = turns.slice(-budget);
-  const dialogue = dialogueFor(settings, active, preferences);
-  // Replies for which the reader's context has no room are told in a line each, too.
-  const leftOut = active.filter(({ text }) => text).length - dialogue.filter(({ role }) => role === "assistant").length;
-  const firstActive = turns.length - active.length + leftOut;
-  const firstOlder = Math.max(0, firstActive - 50);
-  const digest = turns.slice(firstOlder, firstActive).map((older, index) => {
-    const number = firstOlder + index + 1;
-    return `第${number}回合 ${older.title}：${older.action || "开场"}；${digestOf(older.text)}`;
-  });
-  const notes = [
-    ...notesOnPeople(save, active, action),
-    ...matchedEntries(book, `${turn.text}\n${action}`, turn.flags, { audience: "model" }),
-  ];
-  const fill = identityFiller(save);
-  const system = [
-    `为互动作品《${book.title}》续写当前场景。玩家身份：${playerOf(save)}。当前章节：${node.title}。用${languageOf(book)}叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
-    memoryPrompt(save),
-    describeFlags(book, turn.flags),
-    (save.identityFields ?? []).map(({ label, value }) => `${label}：${value}`).join("；"),
-    [narration.perspective, narration.style, narration.structure].map(fill).filter(Boolean).join("。"),
-    ...loreOf(settings).map(fill),
-    ...notes.map(
-      ({ name, text, hidden }) => `${name}：${text}${hidden ? `（叙事参考，避免提前揭示：${hidden}）` : ""}`,
-    ),
-    digest.length ? ["之前完成的事件（可按回合号核对）", ...digest].join("\n") : "",
-  ];
-  return sendableMessages([
-    { role: "system", content: system.filter(Boolean).join("\n") },
-    ...dialogue,
-    { role: "user", content: paragraphs([fill(settings.pre_text), action, fill(settings.post_text)]) },
-  ]);
-}
-
-/** Fifty scenes must leave room for the story, also in a small window. */
-const LONGEST_DIGEST = 85;
-
-const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d+|[A-F])[.、．:：)）])/;
-
-/** A scene in short. What matters later often comes at its end, before what the player was offered to do. */
-function digestOf(raw: string): string {
-  const lines = relationshipText(raw).split("\n");
-  const text = lines.slice(0, lines.findLastIndex(line => !OFFER.test(line)) + 1).join("\n");
-  return text.length > LONGEST_DIGEST ? `${startOf(text, 34)}…${endOf(text, 50)}` : text;
-}
-
-/** A story goes on in the language in which its author tells it. */
-const languageOf = ({ language }: Book): string =>
-  !language || /^(?:简体)?中文|^zh/i.test(language) ? "中文" : language;
-
-/**
- * What a character card brings from the studio. No other work that is told in this way has settings of it. An import that
- * keeps them in world entries has its lore there.
- */
-const cardSettings = (book: Book): WorkConfig => (book.siteConfig && siteConfig(book)) || {};
+export const storyMessages = (save: Save, action: string, preferences: StoryPreferences = {}): ModelMessage[] =>
+  siteMessages(save, action, preferences) ?? narratorMessages(null, save, action, preferences);
 
 const LONGEST_SCENE = 2000;
 
@@ -446,7 +375,7 @@ export async function generateStory(
   if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
   const { chat, connectionId, signal, onChunk, onCut } = request;
   const messages = storyMessages(save, action, preferences);
-  const params = siteParams(cardSettings(save.book), preferences);
+  const params = siteParams(siteConfig(save.book) ?? {}, preferences);
   const call = { messages, params, maxTokens: params.max_tokens, isDialogue: true };
   return chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, ...call });
 }

@@ -1,4 +1,4 @@
-import type { Save, Turn } from "../contract/library";
+import type { Save, StoryNode, Turn } from "../contract/library";
 import { isRecord } from "../contract/loose-values";
 import type { MessageRow } from "../contract/play";
 
@@ -61,6 +61,14 @@ export function latestTurn(save: Pick<Save, "turns">): Turn {
   const turn = save.turns.at(-1);
   if (!turn) throw new Error("这份存档里没有可读的回合。");
   return turn;
+}
+
+/** The node on which a story stands. */
+export function nodeAt(save: Pick<Save, "book" | "turns">): StoryNode {
+  const { nodeId } = latestTurn(save);
+  const node = save.book.nodes.find(({ id }) => id === nodeId);
+  if (!node) throw new Error("存档所在的章节不在作品中。");
+  return node;
 }
 
 /**

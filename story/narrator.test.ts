@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import type { Book } from "../contract/library";
+import { smallBook, smallSave } from "./fixtures";
+import { storyMessages } from "./world-engine";
+
+const kinds: [name: string, book: Partial<Book>][] = [
+  ["a world", {}],
+  ["a world with the studio's settings", { siteConfig: { pre_prompt: "扮演向导。" } }],
+  ["a character card", { catalogKind: "character" }],
+  ["a character card with the studio's settings", { catalogKind: "character", siteConfig: { pre_prompt: "扮演她。" } }],
+];
+
+for (const [name, changes] of kinds)
+  test(`the narrator of ${name} is told all that others are`, () => {
+    const book = smallBook({
+      playerIdentity: "代班邮差",
+      flagLabels: { ticket: "船票" },
+      narration: { perspective: "只写{{name}}看见的", style: "冷峻", structure: "三段" },
+      worldEntries: [{ id: "bell", name: "旧钟", text: "{{name}}敲过它。", hidden: "{{name}}会再敲一次。" }],
+      ...changes,
+    });
+    const scenes = Array.from({ length: 30 }, (_, number) => ({
+      action: `1. 走到第${number}根木桩`,
+      text: `雾很浓。\n\n第${number}根木桩上系着一枚铜印。\n\n1. 收下\n2. 走开`,
+      flags: { ticket: true },
+    }));
+    const identityFields = [{ id: "name", label: "name", value: "顾晚" }];
+    const save = smallSave(scenes, { book, identity: "顾晚", identityFields });
+    const [system, ...dialogue] = storyMessages(save, "敲钟", { memory: 10, context: 250 });
+    for (const fact of [
+      "雾港",
+      "代班邮差，名叫顾晚",
+      "船票：true",
+      "name：顾晚",
+      "只写顾晚看见的。冷峻。三段",
+      "旧钟：顾晚敲过它。",
+      "顾晚会再敲一次。",
+    ])
+      expect(system?.content).toContain(fact);
+    // What there is no room for in the dialogue is told in a line, in no more than that room again.
+    const older = system?.content.split("之前完成的事件（可按回合号核对）\n")[1] ?? "";
+    const [, number] =
+      /\n第(\d+)回合 码头：1. 走到第\d+根木桩；雾很浓。 第\d+根木桩上系着一枚铜印。$/.exec(older) ?? [];
+    expect(dialogue.map(({ content }) => content)).toContain(`1. 走到第${number}根木桩`);
+    expect(older.length).toBeLessThan(310);
+  });
