@@ -58,11 +58,11 @@ test.each([false, true])("words that come back are kept once, also in a browser 
 });
 
 test("entries that come back stand beside those that were saved since, a corrected one in place of the old", async () => {
-  const [tide, lamp, reef, oldLamp] = ["潮", "灯", "礁", "旧灯"].map(name => ({ name }));
-  leave([[{ world_book: [tide, lamp] }, { world_book: [tide, oldLamp] }]]);
-  const editor = editorWith({ world_book: [tide, oldLamp, reef] });
+  const [gone, tide, lamp, reef, pier, oldLamp] = ["雾", "潮", "灯", "礁", "堤", "旧灯"].map(name => ({ name }));
+  leave([[{ world_book: [tide, lamp, reef] }, { world_book: [gone, tide, oldLamp, reef] }]]);
+  const editor = editorWith({ world_book: [gone, tide, oldLamp, reef, pier] });
   await restoreDraft(editor, await offered(editor));
-  expect(editor.state.config.world_book).toEqual([tide, lamp, reef]);
+  expect(editor.state.config.world_book).toEqual([tide, lamp, reef, pier]);
 });
 
 test("unsaved words that give way to a draft are kept, also where it doesn't say what stood there before", async () => {

@@ -357,19 +357,22 @@ function mapLists<Fields extends object>(
 }
 
 /**
- * One list with what has become of the other: what is gone there goes, what was corrected there keeps its place, and what is new
- * there comes last. Scripts, for one, work in their order.
+ * One list with what has become of the other: what is gone there goes, and what is new or corrected there comes after what stands
+ * before it there. Scripts, for one, work in their order.
  */
 function mergeRows(before: unknown[], list: unknown[], other: unknown[]): unknown[] {
-  const heirs = new Map(newIn(before, other).map(row => [textOfRow(row), other[before.indexOf(row)]]));
   const added = new Set(newIn(other, before, list));
-  const merged = list.flatMap(row => {
+  const merged = [...list];
+  const texts = list.map(textOfRow);
+  let place = 0;
+  for (const row of other) {
     const text = textOfRow(row);
-    if (!heirs.has(text)) return [row];
-    const heir = heirs.get(text);
-    return added.delete(heir) ? [heir] : [];
-  });
-  return [...merged, ...added];
+    if (added.has(row)) {
+      merged.splice(place, 0, row);
+      texts.splice(place++, 0, text);
+    } else place = texts.indexOf(text) + 1 || texts.length;
+  }
+  return newIn(merged, newIn(before, other));
 }
 
 function newIn(rows: unknown[], ...known: unknown[][]): unknown[] {
