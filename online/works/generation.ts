@@ -110,32 +110,33 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
   const { outline = [], chapter_briefs: briefs = {} } = production;
   const notes = { 人物与世界设定: startOf(character_notes, NOTES_LENGTH), 风格: startOf(style_bible, NOTES_LENGTH) };
   const about = { 作品: work.title, 简介: work.summary, 作品语言: work.language };
+  const written = chapters.map(({ title, text }, place) => ({
+    标题: title,
+    目标: briefs[place] ?? "",
+    字数: text.length,
+  }));
+  const book = { ...about, ...notes, 已有大纲: outline, 已有章节: written };
   const ask = (task: Fields): ModelMessage[] => [
     { role: "system", content: INSTRUCTIONS[action] },
     { role: "user", content: JSON.stringify(task) },
   ];
   if (action === "outline" || action === "plan") {
-    const written = chapters.map(({ title, text }, place) => ({
-      标题: title,
-      目标: briefs[place] ?? "",
-      字数: text.length,
-    }));
     const last = chapters.findLast(({ text }) => text.trim());
-    const book = { 已有章节: written, 最近正文: endOf(last?.text ?? "", PRECEDING_LENGTH) };
     const task = action === "plan" ? "制作方案" : "章节大纲";
-    // A new outline takes the place of the author's.
-    return [ask({ 任务: task, ...about, ...notes, ...book, 已有大纲: outline, 要求: prompt })];
+    return [ask({ 任务: task, ...book, 最近正文: endOf(last?.text ?? "", PRECEDING_LENGTH), 要求: prompt })];
   }
   const chapter = chapters[index];
   if (!chapter) throw new Error("这一章已经不在，请重新选择。");
   const place = { 本章: chapter.title || `第 ${index + 1} 章`, 本章目标: briefs[index] ?? "", 要求: prompt };
-  const before = { 衔接前文: endOf(chapters[index - 1]?.text ?? "", PRECEDING_LENGTH) };
-  if (action === "draft") {
-    return [ask({ 任务: "起草章节", ...about, ...notes, 大纲: outline, ...before, ...place, 已有正文: chapter.text })];
-  }
+  const before = chapters[index - 1]?.text;
+  const after = (text = "") => ({ 衔接前文: endOf(text, PRECEDING_LENGTH) });
+  if (action === "draft")
+    return [ask({ 任务: "起草章节", ...book, ...after(before), ...place, 已有正文: chapter.text })];
   const pieces = polishPieces(chapter.text);
   if (pieces.length === 0) throw new Error("本章还没有可润色的正文。");
-  return pieces.map(piece => ask({ 任务: "润色", ...about, ...notes, ...before, ...place, 当前片段: piece }));
+  return pieces.map((piece, at) =>
+    ask({ 任务: "润色", ...about, ...notes, ...after(at ? pieces[at - 1] : before), ...place, 当前片段: piece }),
+  );
 }
 
 // jobs

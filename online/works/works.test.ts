@@ -159,6 +159,16 @@ test("whoever plans a novel knows what its author has planned, and where the tex
   }
 });
 
+test("whoever polishes a long chapter goes on from its last piece", async () => {
+  const text = `${"雾".repeat(5900)}灯下有信。\n${"汐".repeat(1000)}`;
+  const { work } = await save(await begin(), {
+    content: { chapters: [...chapters.slice(0, 1), { title: "对岸", text }] },
+  });
+  await finished(work, await order(work, "polish"));
+  const asked = site.models.requests.slice(-2).map(({ prompt }) => JSON.parse(prompt).衔接前文);
+  expect(asked).toEqual([chapters[0]?.text, expect.stringMatching(/灯下有信。\n$/)]);
+});
+
 test("a result for an older state isn't applied, and stays with its job", async () => {
   const work = await begin();
   const job = await finished(work, await order(work, "outline"));
