@@ -76,8 +76,14 @@ test("a branching story is written from the starter, tried, undone and published
   await press("生成建议");
   await page.getByText("草稿尚未变更。").waitFor();
   await driven.screenshot("create-help");
+  await field("建议正文（可编辑）").fill("风里有湿缆绳的味道。");
+  service.reply("风里有湿绳味。");
+  await field("写作要求").fill("再短一点。");
+  await press("生成建议");
+  await page.getByRole("option", { name: "候选 2" }).waitFor({ state: "attached" });
+  expect(JSON.stringify(service.requests.at(-1)?.body)).toContain("风里有湿缆绳的味道。");
   await press("追加到节点正文");
-  await expect.poll(() => field("正文").inputValue()).toBe("汽笛响过三声，船离了岸。\n\n风里有旧缆绳的味道。");
+  await expect.poll(() => field("正文").inputValue()).toBe("汽笛响过三声，船离了岸。\n\n风里有湿绳味。");
 
   await tab("其他设置");
   await page.locator("#stage").evaluate(stage => stage.scrollTo(0, stage.scrollHeight));

@@ -1,3 +1,4 @@
+import type { ModelMessage } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
 import type { Book } from "../../contract/library";
 import { keepEntries, SENT, whileResting } from "../../kit/dialogs";
@@ -76,22 +77,30 @@ export function aiHelp(
     }
     say("正在生成建议…");
     try {
-      const content = [
+      const about = [
         `作品：《${book.title}》`,
         `条目或场景：${target.title}`,
+        // What a selected word means shows in the text around it.
+        ...(quoted === start ? [] : [`全文：${start}`]),
         `目标原文：${quoted}`,
         `类型：${type.value}`,
-        `写作要求：${wish.value}`,
       ].join("\n");
+      const asked = `写作要求：${wish.value}`;
+      // Whoever asks for less or more means the candidate in front of them, as they have left it.
+      const shown = text.value.trim();
+      const talk: ModelMessage[] = shown
+        ? [
+            { role: "user", content: about },
+            { role: "assistant", content: shown },
+            { role: "user", content: asked },
+          ]
+        : [{ role: "user", content: `${about}\n${asked}` }];
       let cut = "";
       const reply = await ctx.api.chat({
         purpose: "create",
         signal: abort.signal,
         onCut: by => (cut = cutText(by, "这份建议")),
-        messages: [
-          { role: "system", content: SYSTEM },
-          { role: "user", content },
-        ],
+        messages: [{ role: "system", content: SYSTEM }, ...talk],
       });
       if (!reply.trim()) throw new Error("模型返回了空内容。");
       addCandidate(reply);
