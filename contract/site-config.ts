@@ -171,6 +171,18 @@ export interface FormField {
   [key: string]: unknown;
 }
 
+/** A world book with more entries. One that has the name of another corrects it, which keeps its place and its rules. */
+export function withEntries(book: WorldBookRow[], written: WorldBookRow[]): WorldBookRow[] {
+  const rows = [...book];
+  for (const row of written) {
+    const at = book.findIndex(({ name }) => name === row.name);
+    const { keywords, content } = row;
+    if (at < 0) rows.push(row);
+    else rows[at] = { ...rows[at], ...(keywords && { keywords }), ...(content && { content }) };
+  }
+  return rows;
+}
+
 /**
  * The exact form of what a book holds. A member of the wrong kind is left out, numeric texts count as numbers, and
  * members that aren't ours travel unchanged.

@@ -105,10 +105,24 @@ test("a proposal without the field changes nothing, and says so", () => {
 
 test("proposed entries fill the world book up to sixty, and push none out", () => {
   const editor = editorWith({ world_book: entries(58) });
-  expect(applySuggestion(editor, "world", { world: entries(4) })).toBe("");
+  expect(applySuggestion(editor, "world", { world: entries(62).slice(58) })).toBe("");
   const { world_book } = editor.state.config;
   expect(world_book).toHaveLength(60);
-  expect(world_book[59]).toMatchObject({ name: "1", keywords: "潮,汐", category: "默认分类", probability: 100 });
-  expect(applySuggestion(editor, "world", { world: entries(1) })).toBe("世界书已有 60 条，请先整理，再用建议添加。");
+  expect(world_book[59]).toMatchObject({ name: "59", keywords: "潮,汐", category: "默认分类", probability: 100 });
+  expect(applySuggestion(editor, "world", { world: entries(61).slice(60) })).toBe(
+    "世界书已有 60 条，请先整理，再用建议添加。",
+  );
   expect(editor.state.config.world_book).toBe(world_book);
+});
+
+test("an entry that a model writes anew takes the place of the old one, and keeps its rules", () => {
+  const [salt, lamp] = [{ name: "盐街", keywords: "盐", content: "旧", probability: 40 }, { name: "灯塔" }];
+  const editor = editorWith({ world_book: [salt, lamp] });
+  applySuggestion(editor, "world", {
+    world: [
+      { name: "盐街", content: "新" },
+      { name: "邮局", content: "…" },
+    ],
+  });
+  expect(editor.state.config.world_book).toMatchObject([{ ...salt, content: "新" }, lamp, { name: "邮局" }]);
 });

@@ -1,5 +1,6 @@
+import { isSameTree } from "../../contract/clone-tree";
 import { isRecord, textOf } from "../../contract/loose-values";
-import type { WorldBookRow } from "../../contract/site-config";
+import { type WorldBookRow, withEntries } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
 import { ask } from "../controls/ask";
 import { describeRequestError, siteApi } from "../requests/site-api";
@@ -145,11 +146,13 @@ export function applySuggestion(editor: WorkEditor, field: TalkField, update: Re
     }
     case "world": {
       if (!Array.isArray(update.world)) return missing;
-      const room = Math.max(MOST_ENTRIES - config.world_book.length, 0);
-      const entries = update.world.filter(isRecord).map(entryOf).slice(0, room);
-      if (entries.length === 0)
-        return room === 0 ? `世界书已有 ${config.world_book.length} 条，请先整理，再用建议添加。` : missing;
-      return put({ config: { world_book: [...config.world_book, ...entries] } });
+      const entries = update.world.filter(isRecord).map(entryOf);
+      if (entries.length === 0) return missing;
+      const { length } = config.world_book;
+      const world_book = withEntries(config.world_book, entries).slice(0, Math.max(MOST_ENTRIES, length));
+      if (length >= MOST_ENTRIES && isSameTree(world_book, config.world_book))
+        return `世界书已有 ${length} 条，请先整理，再用建议添加。`;
+      return put({ config: { world_book } });
     }
     case "name":
     case "summary":
