@@ -198,7 +198,9 @@ export type AssistField =
 
 interface AssistRequest {
   field: AssistField | "all";
-  /** Of the work, only members named after fields, and `form_html`, reach the model. */
+  /** The work's id in the studio's addresses. The model is told of the people in it, whom the page doesn't know. */
+  app_id?: string;
+  /** Of the work, only members named after fields, and `lang`, `knowledge` and `form_html`, reach the model. */
   current?: Record<string, unknown>;
   context?: Record<string, unknown>;
   provider?: "byok";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatRequest } from "../contract/chat";
-import type { StreamEvent } from "../contract/guest";
+import { type StreamEvent, studioRouteId } from "../contract/guest";
 import type { Settings } from "../contract/library";
 import { smallBook } from "../story/fixtures";
 import { testService } from "./test-service";
@@ -52,23 +52,28 @@ test("what a model has finished before it was cut is filled in, and says so", as
   await expect(cutAfter('{"name":"雾')).rejects.toThrow("四分钟");
 });
 
-test("a small model is told less of a long work, and first of its entries", async () => {
-  const lengths: number[] = [];
-  const { ask } = testService({}, async ({ messages }) => {
-    expect(messages[1]?.content).toContain("夜里");
-    lengths.push(messages[1]?.content.length ?? 0);
-    if (lengths.length < 3)
-      throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
+test("a small model is told less of a long work, first of its entries, and less of a long talk", async () => {
+  const told: [work: number, talk: number][] = [];
+  const { ask } = testService({}, async ({ messages: [, work, ...talk] }) => {
+    expect(work?.content).toContain("夜里");
+    expect(talk.at(-1)?.content).toBe("短一点");
+    told.push([work?.content.length ?? 0, talk.length]);
+    if (told.length < 3) throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
     return "雾里的信。";
   });
-  const current = { world: [{ content: "雾".repeat(50_000) }], post_text: "夜里" };
-  expect(await ask("POST /studio/ai-fill", { field: "summary", info: "雾港", current })).toMatchObject({
-    value: "雾里的信。",
+  const context = { world: [{ content: "雾".repeat(50_000) }], post_text: "夜里" };
+  const history = Array.from({ length: 15 }, (_, at) => ({ role: at % 2 ? "assistant" : "user", content: "短一点" }));
+  expect(await ask("POST /studio/ai-chat", { field: "summary", history, context })).toMatchObject({
+    reply: "雾里的信。",
   });
-  expect(lengths).toEqual([36_008, 6008, 1008]);
+  expect(told).toEqual([
+    [36_008, 12],
+    [6008, 5],
+    [1008, 3],
+  ]);
 });
 
-test("a chat offers only what was asked for, and shows the model a form's whole source", async () => {
+test("a chat offers only what was asked for, and shows the model a form's whole source and how it hands in", async () => {
   const calls: ChatRequest[] = [];
   const service = answering('好的。{"update":{"form_html":"<b>","summary":"x"}}', calls);
   const content = `${"表".repeat(20_000)}把按钮放大`;
@@ -78,9 +83,30 @@ test("a chat offers only what was asked for, and shows the model a form's whole 
     current: { summary: "雾", form_html: "<i>", key: 1 },
   };
   expect(await service.ask("POST /studio/ai-chat", body)).toEqual({ reply: "好的。", update: { form_html: "<b>" } });
-  const [, reference, wish] = calls[0]?.messages ?? [];
-  expect(reference?.content).toBe('已有作品设定：\n{"form_html":"<i>","summary":"雾"}');
+  const [task, reference, wish] = calls[0]?.messages ?? [];
+  expect(task?.content).toContain('parent.postMessage({type:"lxy-form"');
+  expect(reference?.content).toBe('已有作品设定：\n{"summary":"雾","form_html":"<i>"}');
   expect(wish?.content.endsWith("把按钮放大")).toBe(true);
+});
+
+test("a model is told what an author has written beside the studio's settings, and what a card is", async () => {
+  const calls: ChatRequest[] = [];
+  const characters = [{ id: "wen", name: "闻舟", identity: "摆渡人", description: "寡言。", hidden: "左手缺一指。" }];
+  const worldEntries = [{ id: "salt", name: "盐街", text: "四十一户。", hidden: "少了两户。" }];
+  const book = smallBook({ characters, worldEntries });
+  const drafts = [book, { ...book, id: "card", catalogKind: "character" as const }].map(
+    book => ({ id: book.id, book, mode: "simple", updatedAt: "2026-01-01T00:00:00.000Z" }) as const,
+  );
+  const { ask } = testService({ drafts }, async request => {
+    calls.push(request);
+    return "雾里的信。";
+  });
+  for (const { id } of drafts)
+    await ask("POST /studio/ai-fill", { app_id: studioRouteId(id), field: "summary", info: "短" });
+  const [world = "", card = ""] = calls.map(({ messages }) => messages[1]?.content);
+  for (const text of ["摆渡人", "寡言。", "左手缺一指。", "四十一户。", "少了两户。", "灯亮了。"])
+    expect(world).toContain(text);
+  expect([world, card].map(told => told.includes("角色卡"))).toEqual([false, true]);
 });
 
 test.each([

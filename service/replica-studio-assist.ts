@@ -1,9 +1,13 @@
 import type { ModelMessage } from "../contract/bridge";
 import { cutText, INPUT_TOO_LONG, ROOM_FOR_THOUGHTS } from "../contract/chat";
-import type { Settings } from "../contract/library";
-import { type Fields, isFilledText, isRecord, recordsOf, textOf } from "../contract/loose-values";
+import { idOfRoute } from "../contract/guest";
+import type { Book, Settings } from "../contract/library";
+import { type Fields, isFilledText, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
+import { isCharacterCard } from "../story/book-kind";
 import { endedRecord, jsonIn, startOf, withoutFence } from "../story/plain-text";
+import { openingOf } from "../story/world-engine";
+import { replicaDraft } from "./replica-studio-drafts";
 import type { ServiceContext } from "./service-request";
 
 type Context = Pick<ServiceContext, "db" | "api">;
@@ -15,8 +19,8 @@ const labels = new Map<AssistField, string>([
   ["pre_prompt", "叙事主提示词"],
   ["opening", "初次问候"],
   ["suggested", "四条建议提问"],
-  ["pre_text", "前置提示"],
-  ["post_text", "后置提示"],
+  ["pre_text", "前置提示，每回合接在玩家输入之前交给叙事模型"],
+  ["post_text", "后置提示，每回合接在玩家输入之后交给叙事模型"],
   ["world", "世界书条目，每条包含 name、keywords、content"],
   ["form", "进入故事前的交互表单"],
 ]);
@@ -48,8 +52,12 @@ const changeable = new Set([
   "pre_chat_form",
 ]);
 
-/** How much a model is told of the work: less where its window is too small. */
-const referenceLengths = [36_000, 6000, 1000];
+/** How many characters a model is told of the work, and how many messages of the talk: fewer where its window is too small. */
+const rooms: [work: number, talk: number][] = [
+  [36_000, 12],
+  [6000, 5],
+  [1000, 3],
+];
 const MESSAGE_LENGTH = 3000;
 /** The page sends a form's whole source along with what is wanted of it, and a model's own proposals as they were. */
 const SOURCE_LENGTH = 24_000;
@@ -72,14 +80,14 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
   const lengthOf = (role: unknown) => (field === "form" || role === "assistant" ? SOURCE_LENGTH : MESSAGE_LENGTH);
   const history = recordsOf(body.history)
     .filter(turn => (turn.role === "user" || turn.role === "assistant") && typeof turn.content === "string")
-    .slice(-12)
     .map(({ role, content }) => ({
       role: role as "user" | "assistant",
       content: startOf(textOf(content), lengthOf(role)),
     }));
   if (!history.at(-1)?.content.trim()) throw new Error("请先输入希望修改的内容。");
   const task =
-    "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。表单使用 form_html 给出完整 HTML，保留输入字段标识。";
+    "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。表单使用 form_html 给出完整 HTML，保留输入字段标识。" +
+    (field === "form" ? HANDING_IN : "");
   const { text, parsed, notice } = await ask(ctx, body, signal, task, history);
 
   const update: Fields = {};
@@ -94,12 +102,19 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
   return { reply: notice ? `${reply}\n\n${notice}` : reply, update };
 }
 
+/** Without it the button of a new form leads nowhere. */
+const HANDING_IN =
+  '输入项用 data-key 标识，玩家名字的标识是 name。开始按钮执行 parent.postMessage({type:"lxy-form",data:{标识:值}},"*")。';
+
 /** Lets a model write fields from the author's idea. */
 export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal): Promise<FillAnswer> {
   const field = fieldOf(body);
   const info = textOf(body.info).trim();
   if (!info || info.length > 1200) throw new Error("请输入 1 至 1200 字的作品设定。");
-  const task = "只返回 JSON 对象。字段使用给定英文键，suggested 是字符串数组，world 是条目数组。";
+  const task =
+    "只返回 JSON 对象。字段使用给定英文键，suggested 是字符串数组，world 是条目数组。" +
+    // The page puts what comes in the place of what stood there.
+    (field === "all" ? "已有内容无须改动的字段请省略，会保持原样；world 至多 8 条，会替换全部已有条目。" : "");
   const { text, parsed, notice } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);
   const source = isRecord(parsed?.payload) ? parsed.payload : parsed;
 
@@ -140,34 +155,25 @@ async function ask(
   if (signal.aborted) throw new Error("操作已取消。");
   const field = fieldOf(body);
   const scope = (field === "all" ? textFields : [field]).map(name => `${name}（${labels.get(name)}）`).join("、");
-  const reference = JSON.stringify(referenceOf(body));
+  const reference = JSON.stringify(referenceOf(ctx, body));
   let notice = "";
-  const write = async ([length = 0, ...shorter]: number[]): Promise<string> => {
-    const messages: ModelMessage[] = [
-      {
-        role: "system",
-        content: `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${task}`,
-      },
-      { role: "user", content: `已有作品设定：\n${startOf(reference, length)}` },
-      ...asked,
-    ];
-    try {
-      return await ctx.api.chat({
-        purpose: "create",
-        connectionId: connection(ctx, body),
-        signal,
-        onCut: cut => (notice = cutText(cut, "模型的回答")),
-        maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
-        messages,
-      });
-    } catch (error) {
-      const isTooLong = error instanceof Error && error.message.endsWith(INPUT_TOO_LONG);
-      const left = shorter.filter(one => one < reference.length);
-      if (!isTooLong || left.length === 0) throw error;
-      return write(left);
-    }
-  };
-  const answer = await write(referenceLengths);
+  const answer = await askInRoom((ofWork, ofTalk) =>
+    ctx.api.chat({
+      purpose: "create",
+      connectionId: connection(ctx, body),
+      signal,
+      onCut: cut => (notice = cutText(cut, "模型的回答")),
+      maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
+      messages: [
+        {
+          role: "system",
+          content: `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${task}`,
+        },
+        { role: "user", content: `已有作品设定：\n${startOf(reference, ofWork)}` },
+        ...asked.slice(-ofTalk),
+      ],
+    }),
+  );
   const text = withoutFence(startOf(answer, 100_000));
   if (!text) throw new Error("模型未返回内容。");
   const found = jsonIn(notice ? endedRecord(text) : text);
@@ -176,12 +182,50 @@ async function ask(
   return { text, parsed, notice };
 }
 
-/** Only what the model writes about. The form stands first, and the entries last: long ones would push out the rest. */
-function referenceOf({ current, context }: Fields): Fields {
-  const source = isRecord(current) ? current : isRecord(context) ? context : {};
-  const names = ["form_html", ...labels.keys()].filter(name => source[name] !== undefined);
-  return Object.fromEntries(names.map(name => [name, source[name]]));
+/** Asks, and again with less of the work and of the talk where that is too much for the model. */
+export async function askInRoom(
+  ask: (ofWork: number, ofTalk: number) => Promise<string>,
+  [[ofWork, ofTalk] = [0, 1], ...smaller] = rooms,
+): Promise<string> {
+  try {
+    return await ask(ofWork, ofTalk);
+  } catch (error) {
+    const isTooLong = error instanceof Error && error.message.endsWith(INPUT_TOO_LONG);
+    if (!isTooLong || smaller.length === 0) throw error;
+    return askInRoom(ask, smaller);
+  }
 }
+
+/** Only what the model writes about. What can be long comes last, or it would push out the rest. */
+function referenceOf({ db }: Context, { current, context, app_id }: Fields): Fields {
+  const source = isRecord(current) ? current : isRecord(context) ? context : {};
+  const { knowledge, world, form_html, ...texts } = pick(source, ["lang", ...labels.keys(), "knowledge", "form_html"]);
+  const book = replicaDraft({ db }, idOfRoute(textOf(app_id)))?.book;
+  const { people, entries, scenes } = book ? storyOf(book) : {};
+  const kind = book && isCharacterCard(book) ? CARD : undefined;
+  return { kind, ...texts, people, knowledge, entries, world, scenes, form_html };
+}
+
+const CARD = "角色卡。name 是角色的名字，pre_prompt 是人设，opening 是角色的第一句问候。";
+
+/** What an author has written where the studio's settings don't say it. */
+export const storyOf = (book: Book): Record<"people" | "entries" | "scenes", Fields[]> => ({
+  people: book.characters.map(({ name, identity, description, hidden, shared }) => ({
+    name,
+    identity,
+    // That of a card is its prompt.
+    description: isCharacterCard(book) ? undefined : description,
+    hidden,
+    shared,
+  })),
+  entries: (book.worldEntries ?? []).map(({ name, keywords, text, hidden }) => ({
+    name,
+    keywords,
+    content: text,
+    hidden,
+  })),
+  scenes: book.nodes.filter(node => node !== openingOf(book)).map(({ title, text }) => ({ title, text })),
+});
 
 function readField(name: AssistField, value: unknown): unknown {
   if (name === "world" && Array.isArray(value)) {

@@ -23,15 +23,21 @@ test("a proposal is written into its field alone", () => {
   });
 });
 
-test("a model that is to change its proposal sees it", async () => {
+test("a model sees its proposals, and is told when their author has gone on from another text", async () => {
   const send = vi.fn(async (_path: string, _request: { body: string }) => Response.json({ code: 0, data: {} }));
   vi.stubGlobal("fetch", send);
-  const update = { pre_prompt: "你是灯塔的看守人。" };
-  const said = { role: "user", content: "再短一点" } as const;
-  const answer = { role: "assistant", content: "写好了。" } as const;
-  await talk(editorWith(), "pre_prompt", [{ ...answer, update: {} }, said, { ...answer, update }, said], {});
+  const said = (stood: string) => ({ role: "user", content: "再短一点", stood }) as const;
+  const answer = (pre_prompt: string) => ({ role: "assistant", content: "写好了。", update: { pre_prompt } }) as const;
+  await talk(editorWith(), "pre_prompt", [said("旧"), answer("甲"), said("旧"), answer("乙"), said("乙，改过")]);
   const { history } = JSON.parse(send.mock.lastCall?.[1].body ?? "");
-  expect(history).toEqual([answer, said, { ...answer, content: JSON.stringify({ reply: "写好了。", update }) }, said]);
+  const shown = (pre_prompt: string) => JSON.stringify({ reply: "写好了。", update: { pre_prompt } });
+  expect(history.map(({ content }: { content: string }) => content)).toEqual([
+    "再短一点",
+    shown("甲"),
+    "再短一点",
+    shown("乙"),
+    expect.stringMatching(/现稿为准.*\n再短一点$/),
+  ]);
 });
 
 test("an author is asked before their words give way to a model's, told which have, and has them back as they were", async () => {

@@ -32,11 +32,15 @@ async function askAssist<Answer>(
   return answer;
 }
 
-/** Only a named model is sent; otherwise the settings decide. */
-function modelFields({ ownModel, state }: WorkEditor): Pick<FillRequest, "model" | "provider" | "byok_id"> {
-  if (ownModel) return { provider: "byok", byok_id: ownModel.id };
+/** Which work it is about, and who is asked. Only a named model is sent; otherwise the settings decide. */
+function askedFields({
+  id,
+  ownModel,
+  state,
+}: WorkEditor): Pick<FillRequest, "app_id" | "model" | "provider" | "byok_id"> {
+  if (ownModel) return { app_id: id, provider: "byok", byok_id: ownModel.id };
   const { model } = state.assist;
-  return model ? { model } : {};
+  return { app_id: id, ...(model && { model }) };
 }
 
 /** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
@@ -46,9 +50,8 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
   const request: FillRequest = {
     field: "all",
     info: (editor.state.wishes.all ?? "").trim(),
-    // It writes all of them anew, and would otherwise forget what it isn't shown.
-    current: storyContext(editor.state, MOST_ENTRIES, Number.POSITIVE_INFINITY),
-    ...modelFields(editor),
+    current: storyContext(editor.state),
+    ...askedFields(editor),
   };
   const answer = await askAssist(editor, () => siteApi.post<FillAnswer>("/studio/ai-fill", request));
   if (answer?.field !== "all") return;
@@ -67,7 +70,7 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
 
 /** Names the fields in which the author has written, of all or of those that a model has written, too. */
 function labelsOf({ state }: WorkEditor, given: Record<string, unknown> = appFieldLabels): string {
-  const story: Record<string, unknown> = storyContext(state, 1, 1);
+  const story: Record<string, unknown> = storyContext(state);
   if (GIVEN_NAME.test(state.app.name)) story.name = "";
   const written = Object.entries(appFieldLabels).filter(([field]) => hasWords(story[field]) && hasWords(given[field]));
   return written.map(([, label]) => label).join("、");
@@ -78,8 +81,9 @@ const hasWords = (field: unknown): boolean => (Array.isArray(field) ? field.leng
 export const filled = <Fields extends Record<string, unknown>>(fields: Fields): Partial<Fields> =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as Partial<Fields>;
 
-/** What the model is told of the work beside the conversation. */
-export const storyContext = ({ app, config }: EditorState, entries: number, length: number) => ({
+/** What the model is told of the work. Whoever is shown half an entry makes up the rest. */
+export const storyContext = ({ app, config }: EditorState) => ({
+  lang: app.lang,
   name: app.name,
   summary: app.summary,
   description: app.description,
@@ -88,29 +92,28 @@ export const storyContext = ({ app, config }: EditorState, entries: number, leng
   suggested: config.suggested_questions,
   pre_text: config.pre_text,
   post_text: config.post_text,
-  world: config.world_book.slice(0, entries).map(({ name, keywords, content }) => ({
-    name,
-    keywords,
-    content: content?.slice(0, length),
-  })),
+  knowledge: config.knowledge_base,
+  world: config.world_book.map(({ name, keywords, content }) => ({ name, keywords, content })),
 });
 
-/** Something that was said about a field, and what the model has proposed along with it. */
+/** Something that was said about a field. */
 export interface TalkTurn {
   role: "user" | "assistant";
   content: string;
+  /** What stood in the field when its author said this. */
+  stood?: unknown;
+  /** What the model has proposed along with its answer. */
   update?: AssistChatAnswer["update"];
 }
 
-/**
- * Whoever is asked to shorten a proposal must see it, and the work hasn't got it yet. Together with all earlier ones it
- * wouldn't fit into the window of a small model.
- */
+const REWRITTEN = "（此栏已有改动，请以「已有作品设定」中的现稿为准。）\n";
+
+/** Whoever is asked to shorten a proposal must see it, and know when its author has gone on from another text. */
 function asSaid(history: TalkTurn[]): AssistChatRequest["history"] {
-  const newest = history.findLast(({ update }) => update);
-  return history.map(turn => {
-    const { role, content, update } = turn;
-    return { role, content: turn === newest ? JSON.stringify({ reply: content, update }) : content };
+  return history.map(({ role, content, stood, update }, at) => {
+    if (role === "assistant") return { role, content: update ? JSON.stringify({ reply: content, update }) : content };
+    const before = history.slice(0, at).findLast(turn => turn.role === "user");
+    return { role, content: before && !isSameTree(before.stood, stood) ? REWRITTEN + content : content };
   });
 }
 
@@ -118,14 +121,13 @@ export const talk = (
   editor: WorkEditor,
   field: AssistField,
   history: TalkTurn[],
-  context: object,
   signal?: AbortSignal,
 ): Promise<AssistChatAnswer | undefined> => {
   const request: AssistChatRequest = {
     field,
     history: asSaid(history),
-    context: context as AssistChatRequest["context"],
-    ...modelFields(editor),
+    context: storyContext(editor.state),
+    ...askedFields(editor),
   };
   return askAssist(editor, () => siteApi.post<AssistChatAnswer>("/studio/ai-chat", request, signal), signal);
 };

@@ -21,11 +21,14 @@ export function FieldTalk({ field }: { field: TalkField }) {
   useEffect(() => () => asking.current?.abort(), []);
 
   async function send(): Promise<void> {
-    const asked: TalkTurn[] = [...history, { role: "user", content: text.trim() }];
+    const asked: TalkTurn[] = [
+      ...history,
+      { role: "user", content: text.trim(), stood: storyContext(editor.state)[field] },
+    ];
     setText("");
     setHistory(asked);
     const { signal } = (asking.current = new AbortController());
-    const answer = await talk(editor, field, asked, storyContext(editor.state, 30, 100), signal);
+    const answer = await talk(editor, field, asked, signal);
     if (!answer) return;
     const update = Object.keys(answer.update).length > 0 ? answer.update : undefined;
     setHistory([...asked, { role: "assistant", content: answer.reply || "（方案已就绪）", update }]);

@@ -1,7 +1,7 @@
 import { readSiteConfig } from "../../contract/site-config";
 import { startOf } from "../../story/plain-text";
 import { change } from "../controls/store";
-import { storyContext, talk } from "./assist";
+import { talk } from "./assist";
 import { preChatDocumentFromFields } from "./form-document";
 import { type FormMessage, type FormTalk, replaceWords, setWish, type WorkEditor } from "./work-editor";
 
@@ -27,7 +27,7 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
     ? `这是我当前的「对话前设置」完整 HTML 代码，请以此为基础做修改：\n\`\`\`html\n${form_html}\n\`\`\`\n`
     : "我还没有「对话前设置」的代码，请从零创建一份。";
   const history = [{ role: "user" as const, content: `${before}\n\n需求：${wish}` }];
-  const answer = await talk(editor, "form", history, { ...storyContext(editor.state, 20, 80), form_html });
+  const answer = await talk(editor, "form", history);
   if (!answer) {
     const { error } = editor.state.assist;
     return say(editor, { role: "ai", content: `⚠ ${error}` }, { error });

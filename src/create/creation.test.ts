@@ -9,7 +9,7 @@ import { writeField } from "./create";
 import { meetNewBook, openEditor, recordStep, restoreCheckpoint, stepBack, touchDraft } from "./draft-editor";
 import { closedChoices, flagChanges } from "./playtest";
 import { locateError, movedSave } from "./publish-draft";
-import { applyProposal, proposal } from "./site-config-assistant";
+import { applyProposal, proposal, toldOf } from "./site-config-assistant";
 import { changeSiteRow, updateSiteField } from "./site-config-form";
 import { applyRules, differences, readBatch, readLegacy, removeRule } from "./world-rules";
 
@@ -193,6 +193,18 @@ test("an answer in a code fence is read, and what wasn't asked for is left", () 
     nodes: [{ text: "雾起。" }, {}, {}],
     siteConfig: { opening_statement: "雾起。" },
   });
+});
+
+test("the assistant reads a story's own entries along with the studio's, and corrects each where it stands", () => {
+  const draft = starterDraft();
+  const { book } = draft;
+  book.worldEntries = [{ id: "salt", name: "盐街", text: "旧" }];
+  const { world } = proposal('{"world":[{"name":"盐街","content":"四十一户。"}]}', "world");
+  applyProposal(book, { world });
+  expect([book.worldEntries[0]?.text, book.siteConfig]).toEqual(["四十一户。", undefined]);
+  const [lamp] = proposal('{"world":[{"name":"灯塔","content":"七支蜡烛。"}]}', "world").world ?? [];
+  for (const content of ["六支蜡烛。", "七支蜡烛。"]) applyProposal(book, { world: [{ ...lamp, content }] });
+  expect(toldOf(draft).world).toMatchObject([{ content: "四十一户。" }, { name: "灯塔", content: "七支蜡烛。" }]);
 });
 
 test("a playtest tells what changed and what is closed", () => {

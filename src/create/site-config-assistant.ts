@@ -1,13 +1,15 @@
 import type { ModelMessage } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
 import type { Book, Draft } from "../../contract/library";
-import { type Fields, isRecord, recordsOf, textOf } from "../../contract/loose-values";
+import { type Fields, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
+import { readSiteConfig, type WorldBookRow, withEntries } from "../../contract/site-config";
 import { keepEntries, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { option, selectField } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
+import { askInRoom, storyOf } from "../../service/replica-studio-assist";
 import { endedRecord, jsonIn, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
 import { exportSiteConfig } from "../../story/site-config-export";
@@ -29,11 +31,11 @@ const names = Object.keys(fields) as FieldName[];
 
 type Proposal = Partial<Record<Exclude<FieldName, "suggested" | "world">, string>> & {
   suggested?: string[];
-  world?: Fields[];
+  world?: WorldBookRow[];
 };
 
 const SYSTEM =
-  "根据互动作品与用户要求生成候选，只输出 JSON 对象。字段可为 name、summary、description、pre_prompt、opening、suggested（字符串数组）、world（含 name、keywords、content 的数组）、pre_text、post_text。仅返回请求字段。";
+  "根据互动作品与用户要求生成候选，只输出 JSON 对象。字段可为 name、summary、description、pre_prompt、opening、suggested（字符串数组）、world（含 name、keywords、content 的数组）、pre_text、post_text。仅返回请求字段。pre_prompt 写给叙事模型，pre_text 与 post_text 每回合接在玩家输入的前后交给它。";
 
 /** Reads a model's answer: the fields that were asked for, in the lengths that the work can hold. */
 export function proposal(raw: string, target: string): Proposal {
@@ -58,7 +60,7 @@ export function proposal(raw: string, target: string): Proposal {
   return found;
 }
 
-const worldRow = ({ name, keywords, content }: Fields): Fields => ({
+const worldRow = ({ name, keywords, content }: Fields): WorldBookRow => ({
   name: startOf(textOf(name), 250),
   keywords: startOf(Array.isArray(keywords) ? keywords.map(textOf).join("，") : textOf(keywords), 2000),
   content: startOf(textOf(content), 30_000),
@@ -69,15 +71,16 @@ const worldRow = ({ name, keywords, content }: Fields): Fields => ({
 });
 
 export function applyProposal(book: Book, found: Proposal): void {
-  const { name, summary, world, suggested, opening, pre_prompt, ...texts } = found;
+  const { name, summary, world: rows = [], suggested, opening, pre_prompt, ...texts } = found;
+  const world = rows.filter(row => !correctEntry(book, row));
   if (name) book.title = name;
   if (summary) book.summary = summary;
-  if (!isRecord(book.siteConfig) && !world && Object.keys(texts).length === 0) {
+  if (!isRecord(book.siteConfig) && world.length === 0 && Object.keys(texts).length === 0) {
     changeStory(book, { opening_statement: opening, pre_prompt, suggested_questions: suggested });
     return;
   }
   const config = (book.siteConfig = isRecord(book.siteConfig) ? book.siteConfig : {});
-  if (world) config.world_book = [...(Array.isArray(config.world_book) ? config.world_book : []), ...world];
+  if (world.length > 0) config.world_book = withEntries(readSiteConfig(config).world_book ?? [], world);
   if (suggested) {
     config.suggested_questions = suggested;
     book.suggestedActions = [...suggested];
@@ -92,6 +95,13 @@ export function applyProposal(book: Book, found: Proposal): void {
   for (const key of ["pre_text", "post_text"] as const) if (texts[key]) config[key] = texts[key];
 }
 
+/** Whether the story has an entry of its own with that name. It then says what the proposed one says. */
+function correctEntry({ worldEntries = [] }: Book, { name, content = "" }: WorldBookRow): boolean {
+  const entry = worldEntries.find(one => one.name === name);
+  if (entry) entry.text = content;
+  return entry !== undefined;
+}
+
 function describe(found: Proposal): string {
   const value = (name: FieldName) => {
     if (name === "suggested") return found.suggested?.join("\n");
@@ -102,6 +112,16 @@ function describe(found: Proposal): string {
     .filter(name => found[name])
     .map(name => `${fields[name]}\n${value(name)}`)
     .join("\n\n");
+}
+
+/** What a model must know of a work to write in it. The entries can be long and come last, or they would push out the rest. */
+export function toldOf(draft: Draft): Fields {
+  const { lang, name, summary, description, config } = exportSiteConfig(draft);
+  const { pre_prompt, opening_statement: opening, suggested_questions: suggested, pre_text, post_text } = config;
+  const { people, entries, scenes } = storyOf(draft.book);
+  const world = [...entries, ...recordsOf(config.world_book).map(row => pick(row, ["name", "keywords", "content"]))];
+  const texts = { lang, name, summary, description, pre_prompt, opening, suggested, pre_text, post_text };
+  return { ...texts, people, knowledge: config.knowledge_base, world, scenes };
 }
 
 /** Writes the main fields of a work with a model. `bookNow` finds the book again when a proposal is taken. */
@@ -150,24 +170,23 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
     show();
     say("正在生成候选…");
     try {
-      const { name, summary, description, config } = exportSiteConfig({ ...draft, book: bookNow() });
-      const { pre_prompt, opening_statement: opening, suggested_questions: suggested, pre_text, post_text } = config;
-      // Entries are added to those that there are.
-      const world = recordsOf(config.world_book).map(row => textOf(row.name));
-      const work = { name, summary, description, pre_prompt, opening, suggested, world, pre_text, post_text };
-      const question: ModelMessage = {
-        role: "user",
-        content: JSON.stringify({ 字段: range.value, 作品: work, 要求: asked }),
-      };
+      const question: ModelMessage = { role: "user", content: JSON.stringify({ 字段: range.value, 要求: asked }) };
+      const reference = JSON.stringify(toldOf({ ...draft, book: bookNow() }));
       let notice = "";
-      const answer = await ctx.api.chat({
-        purpose: "create",
-        connectionId: model.value || undefined,
-        messages: [{ role: "system", content: SYSTEM }, ...talk.slice(-8), question],
-        isDialogue: true,
-        onCut: cut => (notice = cutText(cut, "模型的回答")),
-        signal: abort.signal,
-      });
+      const answer = await askInRoom((ofWork, ofTalk) =>
+        ctx.api.chat({
+          purpose: "create",
+          connectionId: model.value || undefined,
+          messages: [
+            { role: "system", content: SYSTEM },
+            { role: "user", content: `作品：\n${startOf(reference, ofWork)}` },
+            ...talk.slice(-8).slice(1 - ofTalk),
+            question,
+          ],
+          onCut: cut => (notice = cutText(cut, "模型的回答")),
+          signal: abort.signal,
+        }),
+      );
       const written = notice ? endedRecord(answer) : answer;
       if (!written) throw new Error(notice);
       const found = proposal(written, range.value);
