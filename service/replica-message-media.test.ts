@@ -91,21 +91,25 @@ test.each(refusals)("refuses %s", async (_name, operation, body, message, turn) 
 });
 
 test("the people of a scene are found by a model and kept for the book", async () => {
-  const { window, post } = withReply();
-  window.answer = () => '```json\n[{"name":" 闻舟 ","appearance":"蓑衣"}]\n```';
+  const { save, window, post } = withReply();
+  save.book.characters[0] = { id: "wen", name: "闻舟", description: "左手缺一根小指。" };
+  window.answer = ({ messages }) => {
+    expect(JSON.stringify(messages)).toContain("左手缺一根小指。");
+    return '```json\n[{"name":" 闻舟 ","appearance":"蓑衣"}]\n```';
+  };
   const { characters } = await post("characters", { action: "extract" });
   expect(characters).toEqual([{ name: "闻舟", appearance: "蓑衣" }]);
   window.answer = () => "没有人。";
   await expect(post("characters", { action: "extract" })).rejects.toThrow("文本模型未返回有效的人物列表");
-  const save = (people: ScenePerson[]) => post("characters", { action: "save", characters: people });
-  await save([...characters, { name: "林苇", appearance: "" }]);
+  const keep = (people: ScenePerson[]) => post("characters", { action: "save", characters: people });
+  await keep([...characters, { name: "林苇", appearance: "" }]);
   const replaced = [
     { name: "闻舟", appearance: "斗笠" },
     { name: "林苇", appearance: "" },
   ];
-  expect(await save([{ name: "闻舟", appearance: "斗笠" }])).toEqual({ characters: replaced });
+  expect(await keep([{ name: "闻舟", appearance: "斗笠" }])).toEqual({ characters: replaced });
   const crowd = (from: number) =>
     Array.from({ length: 12 }, (_, index) => ({ name: `${from + index}`, appearance: "" }));
-  for (let from = 0; from < 96; from += 12) await save(crowd(from));
-  await expect(save(crowd(96))).rejects.toThrow("每部作品最多保存 100 个人物。");
+  for (let from = 0; from < 96; from += 12) await keep(crowd(from));
+  await expect(keep(crowd(96))).rejects.toThrow("每部作品最多保存 100 个人物。");
 });

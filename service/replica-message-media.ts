@@ -4,10 +4,11 @@ import { cloneTree } from "../contract/clone-tree";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
-import { type Fields, isRecord, recordsOf, textOf } from "../contract/loose-values";
+import { type Fields, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import type { MediaAnswer } from "../contract/play";
 import type { Writes } from "../kit/page-context";
+import { peopleOf } from "../story/people";
 import { jsonIn, startOf, withoutElements } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
 import { type FoundMessage, tellingOf } from "./replica-play-data";
@@ -141,19 +142,25 @@ function changePeople(request: ReplyRequest): Promise<{ characters: ScenePerson[
 const instruction =
   "从用户提供的故事摘录中识别在场人物。只返回 JSON 数组，最多 12 项，每项包含 name 和 appearance 两个字符串。只写原文提到的外貌，未知留空。没有人物时返回 []。";
 
-async function extractPeople({ ctx, scene, signal }: ReplyRequest): Promise<{ characters: ScenePerson[] }> {
+async function extractPeople({ ctx, found, scene, signal }: ReplyRequest): Promise<{ characters: ScenePerson[] }> {
+  // A scene may call its people "he" and "she", and their looks stand where their author has described them.
+  const known = peopleOf(found.save).map(one => pick(one, ["name", "aliases", "identity", "description"]));
   const answer = await ctx.api.chat({
     purpose: "worlds",
     maxTokens: 1000 + ROOM_FOR_THOUGHTS,
     signal,
     messages: [
       { role: "system", content: instruction },
-      { role: "user", content: scene },
+      {
+        role: "user",
+        content: `作品人物介绍，只用来认出摘录中的人并补上外貌：\n${startOf(JSON.stringify(known), 12_000)}`,
+      },
+      { role: "user", content: `故事摘录：\n${scene}` },
     ],
   });
-  const found = jsonIn(answer);
-  if (found === undefined) throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。");
-  return { characters: readPeople(found) };
+  const people = jsonIn(answer);
+  if (people === undefined) throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。");
+  return { characters: readPeople(people) };
 }
 
 function readPeople(people: unknown): ScenePerson[] {
