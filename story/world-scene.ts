@@ -1,6 +1,5 @@
 import type { Save, StoryNode, Turn } from "../contract/library";
 import { isRecord } from "../contract/loose-values";
-import type { MessageRow } from "../contract/play";
 
 // Validation asks for the mode before a book is checked, so both records may hold anything.
 interface Narrated {
@@ -24,36 +23,6 @@ export const choiceList = (labels: string[]): string =>
 export function choiceNumber(action: string): number | undefined {
   const [, number] = /^\s*(\d+)[.、。]?\s*$/.exec(action) ?? [];
   return number === undefined ? undefined : Number(number);
-}
-
-/**
- * What an action means to whoever has read the reply. A model may end it with a numbered list of its own; readers see one list,
- * which the open choices go on. What an author has listed there can't be chosen.
- */
-export function actionAsRead(action: string, { answer, generated }: Reply, labels: string[]): string {
-  const number = choiceNumber(action);
-  const choices = choiceList(labels);
-  if (!number || !choices || !answer.endsWith(choices)) return action;
-  const own = lastList(answer.slice(0, -choices.length));
-  const meant = own.length > 0 && [...own.map(line => generated !== false && line), ...labels][number - 1];
-  return meant || action;
-}
-
-/** Of a reply that has just come it isn't known yet who wrote it. */
-type Reply = Pick<MessageRow, "answer" | "generated">;
-
-/** The first lines of the points in the numbered list that ends a text, as Markdown reads it. */
-function lastList(text: string): string[] {
-  let points: string[] = [];
-  let isApart = true;
-  for (const line of text.split(/\r?\n/)) {
-    const [, point] = /^ {0,2}\d+\. +(.*)$/.exec(line) ?? [];
-    if (point) points.push(point.replaceAll("**", ""));
-    // A line that is indented, or stands right below a point, belongs to it.
-    else if (isApart ? /^ {0,2}\S/.test(line) : /^(?:[#>]|[-*] |---)/.test(line)) points = [];
-    isApart = !line.trim();
-  }
-  return points;
 }
 
 /** The turn on which a story stands. */

@@ -22,8 +22,9 @@ import { ALL, loadOlder, openConversation } from "./conversations";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
+import { renumberedChoices } from "./numbered-choices";
 import { Presets } from "./opening";
-import type { Landing, Play } from "./play-state";
+import type { Landing, Play, PlayState } from "./play-state";
 import { PENDING, sendTurn } from "./play-turns";
 import { createPlace, type Place } from "./story-scroll";
 import { Suggestions } from "./suggestions";
@@ -77,7 +78,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
     },
     onClick(event: MouseEvent) {
       linkKeys.onClick(event);
-      const choice = isChoosing && choiceOn(event.target as Element, questions, messages.at(-1)?.generated);
+      const choice = isChoosing && choiceOn(event.target as Element, play.state);
       // Whoever marks a line to copy it, or takes a mark or a phone's keyboard away, presses nothing.
       if (choice && !isPutAway.current && getSelection()?.isCollapsed) void sendTurn(play, choice);
     },
@@ -185,15 +186,13 @@ const Message = memo(function Message({
   );
 });
 
-/**
- * What a pressed line of the latest reply stands for. The story's choices end the last list, and go on what a model has listed
- * above them. An author's own lines there are only read.
- */
-function choiceOn(pressed: Element, questions: string[], isGenerated = true): string | undefined {
+/** What a pressed line in the list below the latest reply stands for. */
+function choiceOn(pressed: Element, state: PlayState): string | undefined {
   const line = pressed.closest(".msg.latest :is(.bubble, .bubble > div:last-child) > ol:last-of-type > li");
-  if (!line) return undefined;
-  const lines = [...(line.parentElement?.children ?? [])];
-  return questions.at(lines.indexOf(line) - lines.length) ?? (isGenerated ? line.textContent?.trim() : undefined);
+  const list = line?.parentElement;
+  if (!(list instanceof HTMLOListElement)) return undefined;
+  const number = list.start + [...list.children].indexOf(line as Element);
+  return renumberedChoices(state).get(number) ?? state.config?.suggested_questions[number - 1];
 }
 
 /** Until it has been drawn once. */

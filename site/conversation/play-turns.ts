@@ -1,7 +1,7 @@
 import type { RefreshStatus } from "../../contract/library";
 import type { ChatEvent, ChatTurnRequest, MessageRow, PlayConfig, RefreshEnd, TurnEnd } from "../../contract/play";
 import { unixNow } from "../../contract/unix-time";
-import { actionAsRead, choiceList, choiceNumber } from "../../story/world-scene";
+import { choiceList, choiceNumber } from "../../story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
@@ -9,6 +9,7 @@ import { whileRunning } from "../requests/stream-recovery";
 import { latestOf, lookAfterReply, meetOthers, reloadMessages } from "./conversations";
 import { valuesIn } from "./intro-form";
 import { commitTurn, submitId } from "./message-rows";
+import { renumberedChoices } from "./numbered-choices";
 import { warningOf } from "./offences";
 import { placeFields } from "./play-place";
 import {
@@ -39,11 +40,9 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   if (play.state.opening.state !== "ready") return null;
   const { place, manner, line } = play;
   const { openId, draft, preferences } = play.state;
-  const query = actionAsRead(
-    (text ?? draft).trim(),
-    play.state.messages.at(-1) ?? { answer: "" },
-    play.state.config?.suggested_questions ?? [],
-  );
+  const said = (text ?? draft).trim();
+  const number = choiceNumber(said);
+  const query = (number && renumberedChoices(play.state).get(number)) || said;
   if (!query) return null;
   if (!isIdle(play)) {
     // What was said aloud, or pressed while a reply is written anew, waits there for its turn. Pressed twice, it waits once.

@@ -1,0 +1,48 @@
+// @vitest-environment happy-dom
+import { beforeAll, expect, test } from "vitest";
+import type { MessageRow, PlayConfig } from "../../contract/play";
+import { choiceList } from "../../story/world-scene";
+import { prepareRichText } from "../texts/message";
+import { createDisplayTexts } from "./display-text";
+import { renumberedChoices } from "./numbered-choices";
+
+beforeAll(prepareRichText);
+
+const labels = ["敲门", "离开"];
+const own = "他停下。\n\n1. **合上**账本\n\n2. 翻下去\n   再翻一页\n";
+const replies: [reply: string, meant: [number, string][], generated?: boolean][] = [
+  ["1. 灯塔\n\n他停下。", []],
+  [
+    own,
+    [
+      [1, "合上账本"],
+      [2, "翻下去\n再翻一页"],
+      [3, "敲门"],
+      [4, "离开"],
+    ],
+  ],
+  [
+    "1. 合上账本\n\n他停下。\n\n2. 翻下去",
+    [
+      [2, "翻下去"],
+      [3, "敲门"],
+      [4, "离开"],
+    ],
+  ],
+  [
+    own,
+    [
+      [1, ""],
+      [2, ""],
+      [3, "敲门"],
+      [4, "离开"],
+    ],
+    false,
+  ],
+];
+test.each(replies)("below %j the numbers mean %j", (reply, meant, generated) => {
+  const row = { answer: reply + choiceList(labels), generated } as MessageRow;
+  const config = { suggested_questions: labels } as PlayConfig;
+  const texts = createDisplayTexts([]);
+  expect([...renumberedChoices({ messages: [row], config, texts })]).toEqual(meant);
+});
