@@ -14,6 +14,7 @@ for (const [name, changes] of kinds)
   test(`the narrator of ${name} is told all that others are`, () => {
     const book = smallBook({
       playerIdentity: "代班邮差",
+      language: "English",
       flagLabels: { ticket: "船票" },
       narration: { perspective: "只写{{name}}看见的", style: "冷峻", structure: "三段" },
       worldEntries: [{ id: "bell", name: "旧钟", text: "{{name}}敲过它。", hidden: "{{name}}会再敲一次。" }],
@@ -30,6 +31,7 @@ for (const [name, changes] of kinds)
     for (const fact of [
       "雾港",
       "代班邮差，名叫顾晚",
+      "。用English叙述玩家行动的后果",
       "船票：true",
       "name：顾晚",
       "只写顾晚看见的。冷峻。三段",

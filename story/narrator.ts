@@ -76,18 +76,19 @@ export function narratorMessages(
   const narration = narrationOf(save);
   const style = fill(narration.style);
   const length = textOf(preferences.length);
+  const language = foreignLanguage(book);
   const scene = `玩家身份：${playerOf(save)}。当前章节：${turn.title}。`;
   const wording = played
     ? {
         task:
           options.override || fill(played.pre_prompt) || style || "作为互动叙事主持人，根据玩家的行动继续当前故事。",
-        work: `作品：${book.title}。${scene}`,
+        work: `作品：${book.title}。${scene}${language && `用${language}叙述玩家行动的后果。`}`,
         length: under("篇幅：", length),
         remark: (hidden: string) => `\n叙事参考（避免提前揭示）：${hidden}`,
         gap: "\n\n",
       }
     : {
-        task: `为互动作品《${book.title}》续写当前场景。${scene}用${languageOf(book)}叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${length || "适中"}。`,
+        task: `为互动作品《${book.title}》续写当前场景。${scene}用${language || "中文"}叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${length || "适中"}。`,
         work: "",
         length: "",
         remark: (hidden: string) => `（叙事参考，避免提前揭示：${hidden}）`,
@@ -144,9 +145,8 @@ function narrationOf(save: Save): Omit<Narration, "mode"> {
   return { ...save.book.narration, ...(isRecord(narration) && narration) };
 }
 
-/** A story goes on in the language in which its author tells it. */
-const languageOf = ({ language }: Book): string =>
-  !language || /^(?:简体)?中文|^zh/i.test(language) ? "中文" : language;
+/** The language in which the author tells the story, where that isn't Chinese. */
+const foreignLanguage = ({ language = "" }: Book): string => (/^(?:简体)?中文|^zh/i.test(language) ? "" : language);
 
 /** What the choices of a story have come to, as its players see it. */
 function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {
