@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Book } from "../contract/library";
 import { smallBook, smallSave } from "./fixtures";
 import { storyMessages } from "./world-engine";
+import { latestTurn } from "./world-scene";
 
 const kinds: [name: string, book: Partial<Book>][] = [
   ["a world", {}],
@@ -46,3 +47,19 @@ for (const [name, changes] of kinds)
     expect(dialogue.map(({ content }) => content)).toContain(`1. 走到第${number}根木桩`);
     expect(older.length).toBeLessThan(310);
   });
+
+test("the narrator knows whom the author placed in a scene without naming them, and of a long cast the latest", () => {
+  const characters = Array.from({ length: 60 }, (_, number) => ({
+    id: `${number}`,
+    name: `船工${number}号`,
+    description: "话少。",
+  }));
+  const save = smallSave(
+    characters.map(({ name }) => `${name}来了。`),
+    { book: smallBook({ characters }) },
+  );
+  const told = () => [...(storyMessages(save, "等", { memory: 100 })[0]?.content.matchAll(/船工(\d+)号：/g) ?? [])];
+  expect(told().map(([, number]) => Number(number))).toEqual(Array.from({ length: 20 }, (_, index) => 59 - index));
+  save.turns.push({ ...latestTurn(save), text: "有人站在窗边。", encounters: ["3"] });
+  expect(told()[0]?.[1]).toBe("3");
+});

@@ -52,31 +52,47 @@ export const findPerson = (save: Save, name: string): Character | undefined =>
 export const aboutPerson = ({ identity, description }: Character): string =>
   [identity, description].filter(Boolean).join("。");
 
-/** Whether a book's narration says what its person is like: that of a card does, which the site plays as a world. */
-function isAboutPerson(book: Book): boolean {
-  const [lead, ...others] = book.characters;
+/** The person of a card. What they are like stands in its narration's style, also where the site plays it as a world. */
+function personOfCard(book: Book): Character | undefined {
+  const [lead] = book.characters;
   const isStyle = !!lead?.description && lead.description === book.narration?.style;
-  return isCharacterCard(book) || (isStyle && others.length === 0);
+  return isCharacterCard(book) || isStyle ? lead : undefined;
 }
 
-/** What the narrator must know of those whom these turns or the action name. */
+/** Of so many people a narrator is told at once: a long cast must leave room for the story. */
+const MOST_TOLD = 20;
+
+/**
+ * What the narrator must know of those whom these turns or the action name, or whom the author placed there; of many, those
+ * who were seen last.
+ */
 export function notesOnPeople(
   save: Save,
   turns: Turn[],
   action: string,
 ): Pick<WorldEntry, "name" | "text" | "hidden">[] {
-  if (isAboutPerson(save.book))
-    return save.book.characters.map(({ name, shared }) => ({
-      name,
-      text: `玩家遇见的人。${shared ? `与玩家的共同记忆：${shared}` : ""}`,
-      hidden: "",
-    }));
-  const text = [...turns.flatMap(turn => [turn.action, turn.text]), action].join("\n");
+  const lead = personOfCard(save.book);
+  const scenes: Pick<Turn, "action" | "text" | "encounters">[] = [...turns, { action, text: "", encounters: [] }];
   const occurs = keywordSearch();
-  return peopleOf(save)
-    .filter(({ name, aliases }) => [name, ...(aliases ?? [])].some(one => one.trim() && occurs(text, one.trim())))
-    .map(person => ({ name: person.name, text: aboutPerson(person), hidden: person.hidden }))
-    .filter(({ text, hidden }) => text || hidden);
+  const lastSeen = ({ id, name, aliases }: Character) => {
+    const names = [name, ...(aliases ?? [])].map(one => one.trim()).filter(Boolean);
+    return scenes.findLastIndex(
+      ({ encounters, action, text }) =>
+        encounters.includes(id) || names.some(one => occurs(action, one) || occurs(text, one)),
+    );
+  };
+  const seen = peopleOf(save)
+    .filter(person => person !== lead)
+    .map(person => ({ person, last: lastSeen(person) }))
+    .filter(({ last }) => last >= 0)
+    .sort((a, b) => b.last - a.last)
+    .slice(0, MOST_TOLD)
+    .map(({ person }) => ({ name: person.name, text: aboutPerson(person), hidden: person.hidden }));
+  if (lead) {
+    const text = `玩家遇见的人。${lead.shared ? `与玩家的共同记忆：${lead.shared}` : ""}`;
+    seen.unshift({ name: lead.name, text, hidden: lead.hidden });
+  }
+  return seen.filter(({ text, hidden }) => text || hidden);
 }
 
 /** The id of a person met only in the narration. Whoever registers that name uses it too, or one person becomes two. */
