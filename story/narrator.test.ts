@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Book } from "../contract/library";
 import { smallBook, smallSave } from "./fixtures";
+import { siteMessages } from "./site-story";
 import { storyMessages } from "./world-engine";
 import { latestTurn } from "./world-scene";
 
@@ -62,4 +63,14 @@ test("the narrator knows whom the author placed in a scene without naming them, 
   expect(told().map(([, number]) => Number(number))).toEqual(Array.from({ length: 20 }, (_, index) => 59 - index));
   save.turns.push({ ...latestTurn(save), text: "有人站在窗边。", encounters: ["3"] });
   expect(told()[0]?.[1]).toBe("3");
+});
+
+test("a summary takes the place of the scenes that it covers", () => {
+  const save = smallSave(["雾很浓。", "钟响了。", "灯亮了。", "船来了。"], { book: smallBook({ siteConfig: {} }) });
+  const told = (summary: string, context?: number) =>
+    siteMessages(save, "等", { memory: 2, context }, { summary })?.[0]?.content;
+  expect(told("")).toMatch(/\n第1回合 .*\n第2回合 .*$/);
+  expect(told("上岸。")).toMatch(/\n较早的经历：上岸。$/);
+  // There is no room for the third one in the dialogue, and the summary doesn't know of it.
+  expect(told("上岸。", 5)).toMatch(/上岸。\n\n之前完成的事件（可按回合号核对）\n第3回合 码头：等待；灯亮了。$/);
 });
