@@ -68,7 +68,8 @@ test("a name that is corrected in the first action is the player's from then on"
   for (const later of [[], ["二"]])
     for (const words of [{ content: "走", inputs: { 姓名: "顾晓" } }, { content: "姓名：顾晓\n走" }]) {
       const identityFields = [{ id: "姓名", label: "姓名", value: "顾晚" }];
-      const { window, id } = edited(["雾", "一", ...later], { identity: "顾晚", identityFields });
+      const first = { action: "姓名：顾晚\n走", text: "一", replicaInputs: { 姓名: "顾晚" } };
+      const { window, id } = edited(["雾", first, ...later], { identity: "顾晚", identityFields });
       window.connect();
       await window.post("/messages/edit", { id: id(1, "query"), ...words });
       expect(window.db.saves.at(-1)).toMatchObject({ identity: "顾晓", identityFields: [{ value: "顾晓" }] });

@@ -14,6 +14,7 @@ import {
   stopTurnRelationships,
 } from "./replica-play-jobs";
 import {
+  fieldsFromQuery,
   knownConversations,
   listedConversation,
   type PlayContext,
@@ -40,10 +41,11 @@ export async function editMessage(
   if (data.before !== undefined && data.before !== textIn(found)) throw new Error(CHANGED);
 
   const isLast = index === save.turns.length - 1;
-  if (kind === "query" && !isLast) return rewriteInBranch(ctx, scope, found, text, data, signal);
+  const inputs = { ...(index === 1 && correctedFields(found, text)), ...(isRecord(data.inputs) && data.inputs) };
+  if (kind === "query" && !isLast) return rewriteInBranch(ctx, scope, found, text, { ...data, inputs }, signal);
   if (kind === "query" && !turn.replicaHideAnswer && replyText(save, index)) {
     const reply = { regenerate: true, message_id: messageId(save, turn, "answer") };
-    const body = { ...data, ...reply, conversation_id: save.id };
+    const body = { ...data, inputs, ...reply, conversation_id: save.id };
     const end = await runTurn(save, signal, handle =>
       playTurn({ ctx, scope, save, body, signal: handle.signal, editedQuery: text }),
     );
@@ -59,6 +61,14 @@ const CHANGED = "消息已改变，请重试。";
 /** What there is to correct. The choices under the latest reply are no part of it. */
 const textIn = ({ save, index, turn, kind }: FoundMessage): string =>
   kind === "query" ? sentText(turn) : tellingOf(save, index);
+
+/** What the first action says of the player in its new words, and didn't say before. */
+function correctedFields({ save, turn }: FoundMessage, text: string): Fields {
+  const before = fieldsFromQuery(sentText(turn), save);
+  return Object.fromEntries(
+    Object.entries(fieldsFromQuery(text, save)).filter(([key, value]) => value !== before[key]),
+  );
+}
 
 /** Takes a message away. The turn stays, and with it how far the world has come. */
 export async function deleteMessage(ctx: PlayContext, scope: PlayScope, data: Fields): Promise<EditAnswer> {
@@ -78,7 +88,7 @@ async function rewriteInBranch(
   scope: PlayScope,
   { save, index, turn }: FoundMessage,
   action: string,
-  data: Fields,
+  data: Fields & { inputs: Fields },
   signal: AbortSignal,
 ): Promise<EditAnswer> {
   const before = save.turns[index - 1];
@@ -88,7 +98,7 @@ async function rewriteInBranch(
   rewrites.add(turn.id);
   const branch = branchFrom(save, before.id, `改写-${knownConversations(scope).length + 1}`);
   try {
-    const inputs = { ...turn.replicaInputs, ...(isRecord(data.inputs) && data.inputs) };
+    const inputs = { ...turn.replicaInputs, ...data.inputs };
     const played = { conversation_id: branch.id, images: turn.replicaImages, inputs };
     const body = { ...data, ...played, regenerate: false };
     const branchScope = { ...scope, saves: [branch] };

@@ -4,7 +4,7 @@ import type { ChatRequest } from "../contract/chat";
 import type { StreamEvent } from "../contract/guest";
 import type { Save } from "../contract/library";
 import type { Conversation, FailedEnd, MessagesAnswer, RefreshEnd, TurnEnd } from "../contract/play";
-import { smallBook } from "../story/fixtures";
+import { smallBook, smallSave } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
 import { playWindow } from "./test-play";
 
@@ -213,6 +213,15 @@ test("a reply is written anew in its place, and the memory has each turn once", 
   const prompt = window.calls.findLast(call => call.onChunk)?.messages;
   expect(prompt?.[0]?.content).toContain("玩家身份：旅人");
   expect(JSON.stringify(prompt)).not.toContain("再敲");
+});
+
+test("whoever began a story elsewhere is the same person when an earlier reply is written anew", async () => {
+  const identityFields = [{ id: "f", label: "姓名", value: "顾晚" }];
+  const save = smallSave(["雾", "一", "二"], { identity: "代班邮差", identityFields });
+  const window = playWindow({ saves: [save] });
+  window.connect();
+  await window.play({ conversation_id: save.id, regenerate: true, message_id: "save|turn-1|answer" });
+  expect(window.calls[0]?.messages[0]?.content).toMatch(/代班邮差[\s\S]*姓名：顾晚/);
 });
 
 test("without a model a scene switches between its tellings", async () => {

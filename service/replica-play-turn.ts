@@ -169,9 +169,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   if (!isSeen(save, action, body)) throw new Error(MOVED_ON);
 
   const working = contextBefore(save, index);
-  // Who the player is may also be corrected in the first action.
-  const isIntroduction = save.replicaIntro === false || (index === 1 && editedQuery !== undefined);
-  if (isIntroduction) updateInputs(working, fieldsFromQuery(action, working));
+  if (save.replicaIntro === false) updateInputs(working, fieldsFromQuery(action, working));
   updateInputs(working, body.inputs);
   if (save.replicaIntro === false) {
     working.turns = withOpeningFilled(working);
@@ -306,15 +304,19 @@ const nameKeys = ["name", "playerName", "player_name", "identity"];
 /** Who the player was and what was known before a turn in the middle of a story. */
 function restoreEarlierContext(working: Save, target: Turn): void {
   const { book, turns } = working;
-  working.identity = book.playerIdentity || "旅人";
-  working.identityFields = defaultFields(book);
   const known = target.replicaInputs ? target : turns.findLast(turn => turn.replicaInputs);
+  // Where no turn has noted it, they still are who they were when the story began.
+  if (known) {
+    working.identity = book.playerIdentity || "旅人";
+    working.identityFields = defaultFields(book);
+  }
   updateInputs(working, known ? known.replicaInputs : fieldsFromQuery(sentText(turns[1] ?? target), working));
-  const nameField = working.identityFields.find(({ id, label, value }) => {
+  const nameField = working.identityFields?.find(({ id, label, value }) => {
     const sourceKey = book.identityFields?.find(field => field.id === id)?.sourceKey;
     return value && (label === "姓名" || label === "名字" || nameKeys.includes(sourceKey ?? ""));
   });
-  working.identity = target.replicaIdentity || known?.replicaIdentity || nameField?.value || working.identity;
+  const name = known && (target.replicaIdentity || known.replicaIdentity || nameField?.value);
+  working.identity = name || working.identity;
   const metIds = new Set(turns.flatMap(({ encounters }) => encounters));
   working.localCharacters &&= working.localCharacters.filter(({ id }) => metIds.has(id));
   branchMemory(working);

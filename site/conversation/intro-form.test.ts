@@ -30,10 +30,10 @@ test("the sheet becomes a first message, and takes over what is corrected there"
   expect(sheetText({ name: " 程砚 ", occupation: "邮差" })).toBe(
     "【角色设定】\n👤 名字：程砚\n🎂 年龄：\n⚔️ 职业：邮差\n👁️ 外貌：\n💪 体型：",
   );
-  const values = { name: "程岩", age: "18", occupation: "邮差", oath: "守灯" };
-  const message = `${sheetText(values).replace("程岩", "程砚").replace("18", "")}\n我推开门。`;
-  expect(valuesIn(message, values)).toMatchObject({ name: "程砚", age: "", occupation: "邮差", oath: "守灯" });
-  expect(valuesIn("我推开门。", values)).toBe(values);
+  const message = `${sheetText({ name: "程岩", age: "18", job: "邮差" }).replace("程岩", "程砚").replace("18", "")}\n我推开门。`;
+  expect(valuesIn(message, [])).toMatchObject({ name: "程砚", age: "", job: "邮差" });
+  expect(valuesIn(message, [{ key: "occupation" }])).toMatchObject({ occupation: "邮差" });
+  expect(valuesIn("我推开门。", [])).toEqual({});
 });
 
 test("what an author's form hands over becomes a line for each answer", () => {

@@ -50,30 +50,30 @@ export const missingFields = (fields: FormField[], values: Record<string, unknow
     .filter(({ required, key = "" }) => required && !textOf(values[key]).trim())
     .map(({ label }) => label);
 
-/** The rows of the sheet. Copied signs keep the selector that calls for their coloured form. */
-const sheetRows = ({ job, occupation }: Record<string, unknown>): [key: string, label: string][] => [
-  ["name", "👤 名字"],
-  ["age", "🎂 年龄"],
-  [job === undefined && occupation !== undefined ? "occupation" : "job", "⚔️ 职业"],
-  ["appearance", "👁️ 外貌"],
-  ["body", "💪 体型"],
+/** The rows of the sheet, and the keys under which authors ask for them. Copied signs keep the selector for their coloured form. */
+const sheetRows: [label: string, ...keys: string[]][] = [
+  ["👤 名字", "name"],
+  ["🎂 年龄", "age"],
+  ["⚔️ 职业", "job", "occupation"],
+  ["👁️ 外貌", "appearance"],
+  ["💪 体型", "body"],
 ];
 
-const SHEET = "【角色设定】";
-
 /** The sheet as a first message. */
-export const sheetText = (values: Record<string, unknown>): string =>
-  [SHEET, ...sheetRows(values).map(([key, label]) => `${label}：${textOf(values[key]).trim()}`)].join("\n");
+export function sheetText(values: Record<string, unknown>): string {
+  const given = (keys: string[]) => textOf(keys.map(key => values[key]).find(value => value !== undefined)).trim();
+  return ["【角色设定】", ...sheetRows.map(([label, ...keys]) => `${label}：${given(keys)}`)].join("\n");
+}
 
-/** The values as a first message has them: readers correct the sheet also there. */
-export function valuesIn(message: string, values: Record<string, unknown>): Record<string, unknown> {
-  if (!message.includes(SHEET)) return values;
+/** What the sheet in a first message says: readers also correct it there. */
+export function valuesIn(message: string, fields: FormField[]): Record<string, string> {
   const lines = message.split("\n");
-  const written = sheetRows(values).flatMap(([key, label]) => {
+  const isAsked = (key: string) => fields.some(field => field.key === key);
+  const written = sheetRows.flatMap(([label, ...keys]) => {
     const line = lines.find(one => one.startsWith(`${label}：`));
-    return line === undefined ? [] : [[key, line.slice(label.length + 1).trim()]];
+    return line === undefined ? [] : [[keys.find(isAsked) ?? keys[0], line.slice(label.length + 1).trim()]];
   });
-  return { ...values, ...Object.fromEntries(written) };
+  return Object.fromEntries(written);
 }
 
 const jobs = ["流浪剑客", "星象术士", "赏金猎人", "宫廷医师", "机械师"];

@@ -56,9 +56,8 @@ export async function saveEdit(play: Play): Promise<void> {
   const isReplaced = kind === "query" && later.length === 0 && reply;
   if (isReplaced && !(await askToReplace("保存并重新生成"))) return;
   const holds = sameView(play);
-  const inputs = kind === "query" ? valuesIn(text, play.state.values) : play.state.values;
-  const isSheet = inputs !== play.state.values;
-  const body: EditRequest = { id, kind, content: text, before, ...(isSheet && { inputs }), ...modelFields(play) };
+  const inputs = valuesIn(text, play.state.fields);
+  const body: EditRequest = { id, kind, content: text, before, inputs, ...modelFields(play) };
   change(play, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
   const { signal } = (play.saving = new AbortController());
   try {
@@ -68,7 +67,7 @@ export async function saveEdit(play: Play): Promise<void> {
       await goOn(play, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
     } else if (holds()) {
       showEdit(play, editing, answer.refreshed);
-      change(play, { config: withSuggestions(play.state.config, answer), ...(isSheet && { values: inputs }) });
+      change(play, { config: withSuggestions(play.state.config, answer) });
       void meetOthers(play);
     }
   } catch (error) {

@@ -112,11 +112,9 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   return reply;
 }
 
-/** Where another window has begun the story, the form's own defaults would take the place of what the player said there. */
-function entered({ values, introDone, messages }: PlayState, query: string): PlayState["values"] {
-  if (!messages.some(row => row.query)) return valuesIn(query, values);
-  return introDone ? values : {};
-}
+/** Once the story has begun it knows who the player is, and may have learnt better than the form on this page. */
+const entered = ({ values, fields, messages }: PlayState, query: string): PlayState["values"] =>
+  messages.some(row => row.query) ? {} : { ...values, ...valuesIn(query, fields) };
 
 /** What the player acts on. The service refuses an action behind another scene. */
 function seenBy({ messages, config }: PlayState, action: string): Pick<ChatTurnRequest, "last_message_id" | "choice"> {
