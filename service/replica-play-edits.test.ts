@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Save, Turn } from "../contract/library";
 import type { Conversation, EditAnswer } from "../contract/play";
-import { smallSave } from "../story/fixtures";
+import { smallBook, smallSave } from "../story/fixtures";
 import { messageRows } from "./replica-play-data";
 import { playWindow } from "./test-play";
 
@@ -69,11 +69,14 @@ test("a name that is corrected in the first action is the player's from then on"
     for (const words of [{ content: "走", inputs: { 姓名: "顾晓" } }, { content: "姓名：顾晓\n走" }]) {
       const identityFields = [{ id: "姓名", label: "姓名", value: "顾晚" }];
       const first = { action: "姓名：顾晚\n走", text: "一", replicaInputs: { 姓名: "顾晚" } };
-      const { window, id } = edited(["雾", first, ...later], { identity: "顾晚", identityFields });
+      const book = smallBook({ identityFields: [{ id: "姓名", label: "姓名" }] });
+      for (const node of book.nodes) node.text = `{{姓名}}，${node.text}`;
+      const opening = book.nodes[0]?.text.replace("{{姓名}}", "顾晚") ?? "";
+      const { window, id } = edited([opening, first, ...later], { book, identity: "顾晚", identityFields });
       window.connect();
       await window.post("/messages/edit", { id: id(1, "query"), ...words });
       expect(window.db.saves.at(-1)).toMatchObject({ identity: "顾晓", identityFields: [{ value: "顾晓" }] });
-      expect(window.calls[0]?.messages[0]?.content).not.toContain("顾晚");
+      expect(JSON.stringify(window.calls[0]?.messages)).not.toContain("顾晚");
     }
 });
 
