@@ -351,6 +351,9 @@ export interface SearchAnswer {
   next: number | null;
 }
 
+/** The style of a picture that is to look like its work. */
+export const STYLE_OF_WORK = "跟随作品";
+
 /** The answer of "/messages/<id>/media". */
 export interface MediaAnswer {
   items: ReplyMedia[];

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ScenePerson, Turn } from "../contract/library";
-import type { MediaAnswer } from "../contract/play";
-import { smallSave } from "../story/fixtures";
+import { type MediaAnswer, STYLE_OF_WORK } from "../contract/play";
+import { smallBook, smallSave } from "../story/fixtures";
 import { playWindow } from "./test-play";
 
 const png = "data:image/png;base64,AAAA";
@@ -11,7 +11,7 @@ function withReply(turn: Partial<Turn> = {}) {
   const save = smallSave(["雾", { text: "<p>灯亮了。</p>回头<script>x</script>", ...turn }, "走"], {
     replicaIntro: true,
   });
-  const window = playWindow({ saves: [save] });
+  const window = playWindow({ books: [smallBook({ tags: ["悬疑", "海港"] })], saves: [save] });
   const post = (operation: string, body: object, message = reply) =>
     window.post<MediaAnswer>(`/messages/${message}/${operation}`, { conversation_id: "save", ...body });
   return { save, window, post };
@@ -41,6 +41,18 @@ test("a picture is made once for each request, and shown where it is placed", as
   expect(save.turns.map(turn => turn.replyMedia?.map(item => item.backdrop))).toEqual([undefined, [false], [true]]);
   expect(await window.get(path)).toMatchObject({ items: [{ id: "r" }], characters: [], scene: "灯亮了。\n回头" });
   expect(await post("media", { action: "remove", kind: "image", itemId: "r" })).toEqual({ items: [] });
+});
+
+test("a picture in the style of its work is painted after the work's kind", async () => {
+  const { save, window, post } = withReply();
+  const styles: unknown[] = [];
+  window.paint = async wish => {
+    styles.push("style" in wish && wish.style);
+    return png;
+  };
+  for (const style of [STYLE_OF_WORK, "水彩手绘"]) await post("illustrate", { request_id: `r${styles.length}`, style });
+  expect(styles).toEqual(["悬疑、海港", "水彩手绘"]);
+  expect(save.turns[1]?.replyMedia?.[0]?.settings).toMatchObject({ style: STYLE_OF_WORK });
 });
 
 test("what was made waits for the turn that is being played; what can be sent again doesn't", async () => {

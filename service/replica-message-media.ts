@@ -3,10 +3,10 @@ import { ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { cloneTree } from "../contract/clone-tree";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
-import type { PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
+import type { Book, PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
 import { type Fields, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
-import type { MediaAnswer } from "../contract/play";
+import { type MediaAnswer, STYLE_OF_WORK } from "../contract/play";
 import type { Writes } from "../kit/page-context";
 import { peopleOf } from "../story/people";
 import { jsonIn, startOf, withoutElements } from "../story/plain-text";
@@ -277,13 +277,13 @@ function addMedium(request: ReplyRequest, kind: Kind, operation: MediaOperation)
 }
 
 async function make(request: ReplyRequest, operation: MediaOperation): Promise<Made> {
-  const { ctx, data, scene, signal } = request;
+  const { ctx, scope, data, scene, signal } = request;
   if (operation === "media") {
     if (data.action !== "attach") throw new Error("未知的附件操作。");
     return { url: textOf(data.url), name: shortText(data.name, 150) };
   }
   const [wish, name] = operation === "illustrate" ? [pictureWish(data), "场景插画"] : [soundWish(data), "剧情配音"];
-  const source = wish.kind === "image" ? { ...wish, sourceText: scene } : wish;
+  const source = wish.kind === "image" ? { ...wish, sourceText: scene, style: styleOf(scope.book, wish.style) } : wish;
   const { dataUrl } = await ctx.api.generateMessageMedia({ ...source, signal });
   const { kind: _, ...settings } = wish;
   return { url: dataUrl, name, settings };
@@ -295,6 +295,10 @@ const pictureWish = ({ prompt, style, characters }: Fields): MediaWish => ({
   style: shortText(style, 100),
   characters: characters === undefined ? [] : readPeople(characters),
 });
+
+/** Whoever paints doesn't know the work, but its kind. */
+const styleOf = ({ tags = [] }: Book, style?: string): string | undefined =>
+  style === STYLE_OF_WORK ? startOf(tags.join("、"), 100) : style;
 
 function soundWish(data: Fields): MediaWish {
   const text = shortText(data.text, 12_000);

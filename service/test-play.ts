@@ -1,3 +1,4 @@
+import type { MediaWish } from "../contract/bridge";
 import type { ChatRequest } from "../contract/chat";
 import type { StreamEvent } from "../contract/guest";
 import type { Library } from "../contract/library";
@@ -17,7 +18,7 @@ export function playWindow({ session = { bookId: "harbour" }, ...library }: Part
     return text;
   });
   const { db, ctx, failSaves, saves, ask } = service;
-  ctx.api.generateMessageMedia = async () => ({ type: "image/png", dataUrl: await window.paint() });
+  ctx.api.generateMessageMedia = async wish => ({ type: "image/png", dataUrl: await window.paint(wish) });
 
   const window = {
     db,
@@ -28,7 +29,7 @@ export function playWindow({ session = { bookId: "harbour" }, ...library }: Part
     calls: [] as ChatRequest[],
     /** How a model answers; the text reaches the caller in two pieces. */
     answer: (_call: ChatRequest): string | Promise<string> => "雾散了。",
-    paint: async (): Promise<string> => "data:image/png;base64,AAAA",
+    paint: async (_wish: MediaWish): Promise<string> => "data:image/png;base64,AAAA",
     connect: () =>
       db.settings.connections.push({ id: "local", name: "本机", model: "tide", baseUrl: "http://tide/v1" }),
     get: <Answer>(path: string, query: Record<string, string> = {}) =>

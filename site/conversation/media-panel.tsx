@@ -1,7 +1,7 @@
 import { type ReactNode, type SyntheticEvent, useEffect, useId, useState } from "react";
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import { pictureTypes, typeOfFile } from "../../contract/media-path";
-import type { MediaAnswer, MessageRow } from "../../contract/play";
+import { type MediaAnswer, type MessageRow, STYLE_OF_WORK } from "../../contract/play";
 import { speechUnits } from "../../contract/speech";
 import { dayAndTime } from "../../kit/dates";
 import { spokenLanguage } from "../../kit/text-language";
@@ -57,7 +57,7 @@ const kinds = {
   },
 } as const;
 
-const styles = ["跟随作品", "写实电影", "日系动画", "东方幻想", "现代都市", "中世纪奇幻", "水彩手绘"] as const;
+const styles = [STYLE_OF_WORK, "写实电影", "日系动画", "东方幻想", "现代都市", "中世纪奇幻", "水彩手绘"] as const;
 const voices = ["alloy", "nova", "shimmer", "onyx", "echo", "fable"];
 
 export const noPicture: Picture = { style: styles[0], prompt: "", people: [] };
