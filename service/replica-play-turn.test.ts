@@ -45,13 +45,18 @@ test("an authored choice is played by its number, without a model", async () => 
 test("the opening names the player as soon as the player has said who that is", async () => {
   const { nodes } = smallBook();
   const book = smallBook({
-    identityFields: [{ id: "f", label: "姓名", sourceKey: "name" }],
-    nodes: nodes.map(node => ({ ...node, text: `{{name}}，${node.text}` })),
+    identityFields: [
+      { id: "f", label: "姓名", sourceKey: "name" },
+      { id: "trade", label: "营生", defaultValue: "路过" },
+    ],
+    nodes: nodes.map(node => ({ ...node, text: `{{trade}}的{{name}}，${node.text}` })),
   });
-  const { save, send } = await begin(playWindow({ books: [book] }));
-  expect(save.turns[0]?.text).toBe("{{name}}，闻舟把一件蓑衣递给你。");
+  const { window, save, send, id } = await begin(playWindow({ books: [book] }));
+  expect(save.turns[0]?.text).toBe("路过的{{name}}，闻舟把一件蓑衣递给你。");
+  const inputs = { name: "林州", trade: "修伞" };
+  await window.post("/conversations/unfinished", { conversation_id: id, intro_done: true, inputs });
   await send("1", { inputs: { name: "林舟" } });
-  expect(save.turns[0]?.text).toBe("林舟，闻舟把一件蓑衣递给你。");
+  expect(save.turns[0]?.text).toBe("修伞的林舟，闻舟把一件蓑衣递给你。");
 });
 
 test("a greeting names the player too, and leaves a gap before", async () => {

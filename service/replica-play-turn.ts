@@ -18,8 +18,8 @@ import { failureText } from "../kit/failures";
 import { offlineRetelling } from "../story/offline-retell";
 import { startOf } from "../story/plain-text";
 import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
-import { clamp, memoryRounds, type StoryPreferences, siteConfig } from "../story/site-story";
-import { advance, extend, generateStory, stamp, withOpeningFilled } from "../story/world-engine";
+import { clamp, memoryRounds, type StoryPreferences } from "../story/site-story";
+import { advance, extend, generateStory, stamp } from "../story/world-engine";
 import { choiceNumber, latestTurn } from "../story/world-scene";
 import {
   canRefreshReply,
@@ -37,7 +37,7 @@ import {
   chosenSave,
   defaultFields,
   fieldsFromQuery,
-  greetingsOf,
+  introduce,
   localAction,
   type PlayContext,
   type PlayScope,
@@ -170,15 +170,11 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   if (!isSeen(save, action, body)) throw new Error(MOVED_ON);
 
   const working = contextBefore(save, index);
-  if (save.replicaIntro === false) updateInputs(working, fieldsFromQuery(action, working));
-  updateInputs(working, body.inputs);
   // The first action may also correct who the player is.
-  const isCorrected = index === 1 && editedQuery !== undefined;
-  if (isCorrected) working.turns = openingAsWritten(save);
-  if (isCorrected || save.replicaIntro === false) {
-    working.turns = withOpeningFilled(working);
-    if (working.replicaOpening) working.replicaOpening = working.turns[0]?.text;
-  }
+  const isIntroduction = save.replicaIntro === false || (index === 1 && editedQuery !== undefined);
+  const inputs = isRecord(body.inputs) ? body.inputs : {};
+  if (isIntroduction) introduce(working, { ...fieldsFromQuery(action, working), ...inputs });
+  else updateInputs(working, inputs);
   const earlier = [...working.turns];
   const choice = localAction(working, action);
   const images = replaced ? (replaced.replicaImages ?? []) : readImages(body.images);
@@ -226,20 +222,6 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   if (replaced) stopTurnRelationships(save, replaced.id);
   if (recorded && written) refine(play, turn, recorded, save);
   return { ...endData(save, turn, index), ...noticeOf(written) };
-}
-
-/** The opening in its author's words, where it names the player as they were until now. */
-function openingAsWritten(save: Save): Turn[] {
-  const { book, turns } = save;
-  const [opening] = turns;
-  if (!opening) return [];
-  const texts = [
-    ...book.nodes.map(({ text }) => text),
-    ...greetingsOf(book),
-    siteConfig(book)?.opening_statement ?? "",
-  ];
-  const isIt = (turn: Turn) => withOpeningFilled({ ...save, turns: [turn] })[0]?.text === opening.text;
-  return [texts.map(text => ({ ...opening, text })).find(isIt) ?? opening];
 }
 
 const noticeOf = (written?: Written) => written?.cut && { notice: cutText(written.cut) };
