@@ -26,13 +26,14 @@ test.each(documents)("%j reads as %s", (text, markup) =>
 );
 
 const cited: [text: string, plain: string][] = [
-  ["收入 **41.2 万元** [S1:L39]，费用持平（[S1:L4][S5:L7]）。", "收入 **41.2 万元**，费用持平。"],
-  ["来源：台账 [S5:L3]-[S5:L7]、发票\n[S2:L1] 灯塔", "来源：台账、发票\n灯塔"],
-  ["收入持平（数据来源：[S1:L4-L7]、[S2:L3, L5]），费用下降 [S3]（见附表）。", "收入持平，费用下降（见附表）。"],
-  ["合计 5 元，来源：[S1:L2]。\n- 来源：[S1:L3][S2:L1]\n灯塔。数据来源：[S1:L4]。完", "合计 5 元。\n\n灯塔。完"],
-  ["收入来源：[S1:L2]", "收入来源："],
-  ["| 灯 | [S1:L2] |\n- [ ] 订船 [S3]", "| 灯 | |\n- [ ] 订船"],
+  ["收入 **41.2 万元** [S1:L39]，费用持平（[S1:L4][S2:L7]）。", "收入 **41.2 万元**，费用持平。"],
+  ["收入持平。[S1:L4-L7]\n- [ ] 订船 [S3]；", "收入持平。\n- [ ] 订船；"],
+  ["根据 [S1:L3] 第四条，晚交 5 天（见 [S2:L4]，待确认）。", "根据《合同》第四条，晚交 5 天（见《周报》，待确认）。"],
+  ["说法不一：[S1:L2] 称潮，[S2:L3, L5]、[S2:L9] 称雾。", "说法不一：《合同》称潮，《周报》称雾。"],
+  ["提出意见 [S2:L1]。以 [S1:L2] 为准。详见 [S9:L2]。", "提出意见。以《合同》为准。详见《资料》。"],
+  ["According to [S1:L3], losses rose [S2:L4]. See [S2].", "According to 《合同》, losses rose. See 《周报》."],
+  ["| 灯 [S1:L2] | [S1:L2] |\n- [S2:L3] 灯", "| 灯 | 《合同》 |\n- 《周报》灯"],
 ];
 test.each(cited)("%j is %j for those who have none of its sources", (text, plain) =>
-  expect(withoutCitations(text)).toBe(plain),
+  expect(withoutCitations(text, [{ name: "合同.docx" }, { name: "周报" }])).toBe(plain),
 );

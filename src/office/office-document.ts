@@ -22,16 +22,27 @@ export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
 
 /** Models also write several lines, or a stretch of them, into one. */
 const CITATION = String.raw`\[S\d[\dSL:,，、;；~～–\- ]*\]`;
-const CITATIONS = `${CITATION}(?:[ ,，、;；~～–—至到和与及-]*${CITATION})*`;
-const SOURCE = "(?:资料|数据)?来源|出处|依据";
-const IN_BRACKETS = `[（(](?: *(?:${SOURCE}|参[见考]|详?见))?[:： ]*${CITATIONS} *[)）]`;
-/** A sentence or clause that names nothing else. "收入来源" is none. */
-const REMARK = `(?<=^|[。！？])(?:[-*] +)?(?:${SOURCE})[:：] *${CITATIONS}。?|[，；](?:${SOURCE})[:：] *${CITATIONS}`;
-/** Also the blanks that parted them from the words. */
-const CITED = new RegExp(`^${CITATIONS} +|(?<![ \\t])[ \\t]*(?:${IN_BRACKETS}|${REMARK}|${CITATIONS})`, "gm");
+const CITATIONS = `${CITATION}(?:(?: and |[ ,，、;；~～–—至到和与及-]*)${CITATION})*`;
+const CITED = new RegExp(
+  `(?<![ \\t])([ \\t]*)(?:[（(【] *${CITATIONS} *[)）】]|(${CITATIONS})(?: (?=\\p{sc=Han}))?)`,
+  "gu",
+);
+/** Behind nothing, a sign, or a word that wants another one, a sentence speaks of the source itself. */
+const SPOKEN_OF =
+  /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、；;。！？（(]|[根依]据|[按参对依]照|[详参]见|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[见如据]|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
+/** A source can also stand behind the whole sentence. */
+const END = /[。！？；;][*_]* *$/;
 
-/** A deliverable for others, who have none of its sources. */
-export const withoutCitations = (text: string): string => text.replace(CITED, "");
+/** A deliverable for others, who have none of its sources. Those of which its sentences speak are named. */
+export const withoutCitations = (text: string, sources: Pick<TaskSource, "name">[]): string =>
+  text.replace(CITED, (all: string, blank: string, cited: string | undefined, at: number) => {
+    const before = text.slice(Math.max(0, at - 30), at + blank.length);
+    const isLast = /^$|\n/.test(text.charAt(at + all.length));
+    if (!cited || !SPOKEN_OF.test(before) || (isLast && END.test(before))) return "";
+    const numbers = new Set(cited.match(/(?<=S)\d+/g));
+    const names = [...numbers].map(number => sources[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
+    return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => `《${name}》`).join("、");
+  });
 
 const markdown = new Marked({ tokenizer: reportRules });
 

@@ -434,7 +434,7 @@ const keepExport = (
 
 function exportVersion(page: OfficePage, task: OfficeTask, version: OfficeVersion): void {
   const { ctx, popup, ask } = page;
-  const plain = withoutCitations(version.text);
+  const plain = withoutCitations(version.text, task.sources);
   const body = html`<div class="of-form">
     ${selectField("format", "文件格式", html`${formats.map(([format, label]) => option(format, label))}`)}
     <p class="s-note">Excel 按 Markdown 表格或制表符分列。PowerPoint 按 Markdown 标题分页，长段落自动续页。</p>

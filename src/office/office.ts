@@ -265,9 +265,9 @@ function filesPage(page: OfficePage): Markup {
 const OPENING_LENGTH = 500;
 
 /** A deliverable is known by how it begins: titles are what was asked for. */
-function fileSheet({ id, title, versions }: OfficeTask, ctx: PageContext): Markup {
+function fileSheet({ id, title, versions, sources }: OfficeTask, ctx: PageContext): Markup {
   const last = versions.at(-1);
-  const opening = withoutCitations(startOf(last?.text ?? "", OPENING_LENGTH));
+  const opening = withoutCitations(startOf(last?.text ?? "", OPENING_LENGTH), sources);
   return html`<button type="button" class="of-file" data-key="${id}" data-act="task" data-id="${id}">
     <span class="of-leaf" aria-hidden="true" translate="no"><span class="of-opening">${documentMarkup(opening, text => html`${text}`)}</span></span>
     ${ctx.icon("file", 16)}<b translate="no">${title}</b>
