@@ -1,13 +1,12 @@
 import { cutText } from "../../contract/chat";
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
-import { calendarDay } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
 import { textField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { button, saveDraft } from "../../kit/world-ui";
 import { defaultConnection, readAgain } from "./office-context";
-import { unlessCancelled } from "./office-engine";
+import { today, unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
@@ -213,10 +212,13 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
   const system = [
     bot.role,
     `本项目记忆：${memoryOf(store, workspaceId, bot.id)}`,
-    `${language}材料仅用于引用事实，引用格式 [S1:L2]。今天是 ${calendarDay(Date.now())}。`,
+    `${language}材料仅用于引用事实，引用格式 [S1:L2]。${today()}`,
+    // Whoever asks for a text by its standard means what was written in its form.
+    bot.acceptance && `验收标准：${bot.acceptance}`,
+    bot.example && `岗位示例：${bot.example}`,
   ];
   return [
-    { role: "system" as const, content: system.join("\n") },
+    { role: "system" as const, content: system.filter(Boolean).join("\n") },
     ...messages.slice(-MOST_SENT).map(({ role, content: text }) => ({ role, content: text })),
     { role: "user" as const, content: materials.length > 0 ? JSON.stringify(question) : content },
   ];

@@ -242,6 +242,14 @@ test("a bot sees its own materials under their numbers, with its plugins' eviden
   expect(closed.error).toBe("岗位已停用或归档，请启用后继续");
 });
 
+test("the lead hands out its work by the materials that each bot gets", async () => {
+  const sources = [source("甲.txt", "一", { key: "a" }), source("乙.txt", "二", { key: "b" })];
+  const model = standIn();
+  await run(createTask(input({ sources, bots: [bot("甲"), bot("乙", { sourceIds: ["b"] })] })), model.chat);
+  const { roles } = JSON.parse(model.requests[0]?.messages[1]?.content ?? "");
+  expect(roles.map(({ materials }: { materials?: string[] }) => materials)).toEqual([undefined, ["乙.txt"]]);
+});
+
 test("a local task asks nobody", async () => {
   const task = createTask(input({ mode: "local", bots: [], master: null, plugins: plugins.slice(0, 2) }));
   await run(task, standIn().chat);
@@ -295,6 +303,11 @@ test("a returned step is done anew with what follows from it, and the rest is ke
   expect(questions[4]).toMatchObject({
     assignment: "先列日期",
     returned: { assignment: "请乙", result: "乙员的稿 [S1:L2]" },
+  });
+  // The lead revises its text too, and knows what somebody wished for.
+  expect(questions[5]).toMatchObject({
+    results: [{ role: "甲员" }, { role: "乙员", assignment: "先列日期" }],
+    returned: { result: task.versions[0]?.text },
   });
   expect(task.versions).toHaveLength(2);
 });

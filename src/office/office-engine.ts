@@ -201,9 +201,12 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
       step.error = cutText(cut, `「${step.name}」的回答`) + help;
       log(`回答在中途结束 · ${purpose}`);
     };
+    // What is to be revised says little without the text that it is about.
+    const last = step.history?.at(-1);
+    const returned = last && { assignment: last.instruction, result: last.output };
     const messages = [
-      { role: "system" as const, content: system },
-      { role: "user" as const, content: JSON.stringify(question) },
+      { role: "system" as const, content: last ? `${system}\n${TO_REVISE}` : system },
+      { role: "user" as const, content: JSON.stringify({ ...question, returned }) },
     ];
     const call = async () => {
       check();
@@ -234,6 +237,8 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
 
   return { task, isPluginEnabled, isBotEnabled, readSources, check, log, changed, perform, request };
 }
+
+const TO_REVISE = "returned 是你交过的一稿，现在退回修订：按 assignment 改，其余保留，交出完整的新稿。";
 
 /**
  * Many models put a report between the fences of a block of code, where its tables and headings would stay signs and no
@@ -374,10 +379,16 @@ async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unk
   const reply = await request(
     step,
     task.master?.id ?? "",
-    `你是办公调度员。根据任务和可用角色制定并行计划。输出严格 JSON：${form}。每个可用角色恰好分配一个任务。`,
+    `你是办公调度员。根据任务和可用角色制定并行计划。输出严格 JSON：${form}。每个可用角色恰好分配一个任务。${today()}`,
     {
       goal: task.prompt,
-      roles: task.bots.map(({ id, name, role }) => ({ id, name, role })),
+      // Nobody can compare what they don't get.
+      roles: task.bots.map(bot => ({
+        id: bot.id,
+        name: bot.name,
+        role: bot.role,
+        materials: bot.sourceIds && sourcesOf(task, bot).map(({ name }) => name),
+      })),
       materials: task.sources.map(({ name }) => name),
     },
     "主模型规划",
@@ -410,36 +421,41 @@ async function runBranches(run: Run, branches: OfficeStep[]): Promise<void> {
   }
 }
 
-/** Without the day, a model makes one up for its letters and deadlines. */
+/** Without the day, a model makes one up for its letters and deadlines, and it miscounts days of the week. */
+export function today(): string {
+  const now = new Date();
+  return `今天是 ${calendarDay(now)}，星期${"日一二三四五六"[now.getDay()]}。`;
+}
+
 const sourceInstruction = (): string =>
-  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}今天是 ${calendarDay(Date.now())}。`;
+  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}${today()}`;
+
+/** The materials that a bot gets, each with its place in the task. */
+const sourcesOf = ({ sources }: OfficeTask, { sourceIds }: BotSnapshot): (TaskSource & { sourceIndex: number })[] =>
+  sources
+    .map((source, sourceIndex) => ({ ...source, sourceIndex }))
+    .filter(({ key }) => !sourceIds || (key !== undefined && sourceIds.includes(key)));
 
 async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step: OfficeStep): Promise<string> {
   const bot = task.bots.find(one => one.id === step.botId);
   if (!bot || (bot.id !== DIRECT_BOT && !isBotEnabled(bot.id))) throw new Error("岗位已停用或归档，请启用后继续");
-  const sources = task.sources
-    .map((source, sourceIndex) => ({ ...source, sourceIndex }))
-    .filter(({ key }) => !bot.sourceIds || (key !== undefined && bot.sourceIds.includes(key)));
+  const sources = sourcesOf(task, bot);
   const tools = task.plugins
     .filter(({ id }) => bot.plugins.includes(id) && isPluginEnabled(id))
     .map(plugin => ({ name: toolName(plugin), output: runPlugin(plugin, sources) }));
   Object.assign(step, { tools, materials: sources.map(({ name }) => name), model: bot.model || bot.connectionId });
-  // What is to be revised says little without the text that it is about.
-  const last = step.history?.at(-1);
   return request(
     step,
     bot.connectionId,
     [
-      sourceInstruction(),
+      `${sourceInstruction()}你是${bot.name}。`,
       `职责：${bot.role}`,
       `项目记忆：${bot.memory ?? ""}`,
       `验收标准：${bot.acceptance ?? ""}`,
-      ...(last ? ["returned 是你交过的一稿，现在退回修订：按 assignment 改，其余保留，交出完整的新稿。"] : []),
     ].join("\n"),
     {
       goal: task.prompt,
       assignment: step.instruction,
-      returned: last && { assignment: last.instruction, result: last.output },
       example: bot.example ?? "",
       materials: sources.map(source => `${source.name}\n${numbered(source, source.sourceIndex)}`).join("\n\n"),
       tools,
@@ -458,7 +474,12 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
       `${sourceInstruction()}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。`,
       {
         goal: task.prompt,
-        results: branches.map(({ name, output }) => ({ role: name, result: output })),
+        // What somebody wished for when they returned a step concerns the whole text.
+        results: branches.map(({ name, output, instruction, history }) => ({
+          role: name,
+          assignment: history && instruction,
+          result: output,
+        })),
         materials: task.sources
           .map((source, at) => `材料 S${at + 1} ${source.name}\n${numbered(source, at)}`)
           .join("\n\n"),

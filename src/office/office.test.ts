@@ -305,6 +305,7 @@ const question = () => find<HTMLTextAreaElement>("dialog [name=message]");
 test("a question that finds no answer comes back to the one who asked, also after the next start", async () => {
   const { store, ctx } = fixture;
   ctx.db.settings.generationLanguage = "English";
+  Object.assign(store.bots[0] ?? {}, { acceptance: "每条一行" });
   await click(".of-tabs [data-id=bots]");
   await click("[data-act=bot-chat]");
   reply = () => Promise.reject(new Error("服务没有回应"));
@@ -320,7 +321,9 @@ test("a question that finds no answer comes back to the one who asked, also afte
     { content: "先列什么？" },
     { content: "风险。", model: "m" },
   ]);
-  expect(requests.at(-1)?.messages[0]?.content).not.toContain("简体中文");
+  const told = requests.at(-1)?.messages[0]?.content;
+  expect(told).not.toContain("简体中文");
+  expect(told).toContain("验收标准：每条一行");
   expect(question().value).toBe("");
 });
 
