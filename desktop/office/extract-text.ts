@@ -159,10 +159,15 @@ async function readSheets(bytes: Buffer): Promise<string> {
   const names = await readSheetNames(parts);
   const sheets: string[] = [];
   const room = { left: LARGEST_TOTAL };
+  // Where the styles can't be read, dates are the numbers that they are stored as.
+  const looks = await readParts(bytes, /^xl\/styles\.xml$/).catch(() => new Map<string, Buffer>());
+  const dates = await readDateStyles(looks.get("xl/styles.xml"));
+  const start = /<[^>]*\bdate1904="(?:1|true)"/.test(parts.get("xl/workbook.xml")?.toString() ?? "") ? DAY_1904 : 0;
+  const shownAs = (value: string, style: string) => (dates.has(style) ? momentOf(Number(value) + start) : "") || value;
   for (const [member, xml] of inNaturalOrder(parts))
     if (member.includes("worksheets/"))
       sheets.push(
-        [`工作表 ${names.get(member) ?? numberIn(member)}`, ...(await readRows(xml, shared, room))].join("\n"),
+        [`工作表 ${names.get(member) ?? numberIn(member)}`, ...(await readRows(xml, shared, shownAs, room))].join("\n"),
       );
   return sheets.join("\n");
 }
@@ -198,17 +203,62 @@ async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, s
   return names;
 }
 
+/** The numbers of the cell styles that show a number as a date or time. */
+async function readDateStyles(xml: Buffer | undefined): Promise<Set<string>> {
+  const formats = new Map<string, string>();
+  const dates = new Set<string>();
+  let count = -1;
+  await readXml(xml, {
+    skip: ["cellStyleXfs", "dxfs"],
+    open({ name, attributes: { numFmtId = "", formatCode = "" } }) {
+      if (name === "numFmt") formats.set(numFmtId, formatCode);
+      if (name !== "xf") return;
+      count++;
+      const code = formats.get(numFmtId)?.replace(/"[^"]*"|\\.|\[(?!h+\]|m+\]|s+\])[^\]]*\]/gi, "");
+      if (code === undefined ? USUAL_DATES.test(numFmtId) : /[ymdhs]/i.test(code) && !code.includes("["))
+        dates.add(String(count));
+    },
+  });
+  return dates;
+}
+
+/** The dates and times among the formats that every program knows by number, the Chinese ones included. */
+const USUAL_DATES = /^(?:1[4-9]|2[0-2]|2[7-9]|3[0-6]|4[57]|5[0-8])$/;
+/** Days are counted from the end of 1899, and in some files from 1904. */
+const DAY_1970 = 25_569;
+const DAY_1904 = 1462;
+const LAST_DAY = 2_958_466;
+
+/** Such as 2026-12-22, 2026-12-22 14:30, or 14:30. */
+function momentOf(days: number): string {
+  if (!(days >= 0 && days < LAST_DAY)) return "";
+  const [day = "", time = ""] = new Date(Math.round((days - DAY_1970) * 86_400) * 1000).toISOString().split("T");
+  const hour = time.slice(0, 8).replace(/:00$/, "");
+  return [days >= 1 && day, (days < 1 || hour !== "00:00") && hour].filter(Boolean).join(" ");
+}
+
 /** A row a line, its cells as "A1=…". Cells without content are left out. Thousands of them may cite one long text. */
-async function readRows(xml: Buffer, shared: string[], room: { left: number }): Promise<string[]> {
+async function readRows(
+  xml: Buffer,
+  shared: string[],
+  shownAs: (value: string, style: string) => string,
+  room: { left: number },
+): Promise<string[]> {
   const rows: string[] = [];
   let cells: string[] = [];
-  let cell = { reference: "", type: "", value: "", inline: "" };
+  let cell = { reference: "", type: "", style: "", value: "", inline: "" };
   await readXml(xml, {
     skip: ["rPh"],
     open({ name, attributes, isSelfClosing }) {
       if (name === "row") cells = [];
       if (name === "c" && !isSelfClosing)
-        cell = { reference: attributes.r ?? "", type: attributes.t ?? "", value: "", inline: "" };
+        cell = {
+          reference: attributes.r ?? "",
+          type: attributes.t ?? "n",
+          style: attributes.s ?? "",
+          value: "",
+          inline: "",
+        };
     },
     text(text, name) {
       if (name === "v") cell.value += text;
@@ -217,8 +267,9 @@ async function readRows(xml: Buffer, shared: string[], room: { left: number }): 
     close(name, isSelfClosing) {
       if (name === "row") rows.push(cells.join("\t"));
       if (name !== "c" || isSelfClosing) return;
-      const { reference, type, value, inline } = cell;
-      const content = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
+      const { reference, type, style, value, inline } = cell;
+      const text = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
+      const content = type === "n" && text ? shownAs(text, style) : text;
       room.left -= reference.length + content.length + 2;
       if (room.left < 0) throw new Error("Office 内容过大或无效");
       cells.push(`${reference}=${content}`);
