@@ -230,6 +230,9 @@ test("words below a table on a slide stand clear of it, also where long words le
   const height = (text - table) / 914_400;
   expect(height).toBeGreaterThan(9 * 0.3);
   expect(height).toBeLessThan(11 * 0.3);
+  // The table is drawn as high as the words below it expect, so that no program needs the same lines.
+  const rows = [...(slide ?? "").matchAll(/<a:tr h="(\d+)"/g)].reduce((sum, [, row]) => sum + Number(row), 0);
+  expect(height - rows / 914_400).toBeCloseTo(0.15);
 });
 
 test("amounts stand in one piece, however long the cells beside them are", async () => {

@@ -1,6 +1,6 @@
 import { type Block, blocksOf, isTable, type Paragraph, type Span, type Table, textOf } from "./document-text";
 import { makePackage } from "./office-package";
-import { drawSlide, inches, makeDeck, type Shape, type TableFrame } from "./slide-markup";
+import { drawSlide, inches, makeDeck, type Shape, type TableFrame, type TableRow } from "./slide-markup";
 import { fitTable, widthOf } from "./table-widths";
 
 /** What a line takes of a slide. */
@@ -57,10 +57,8 @@ interface Sentence {
   frame?: undefined;
 }
 
-interface Row {
+interface Row extends TableRow {
   frame: TableFrame;
-  cells: Span[][];
-  height: number;
 }
 
 /** What stands on each slide. A paragraph or table stands on one if it can. */
@@ -86,7 +84,8 @@ function pagesOf(blocks: Block[]): Shape[][] {
 }
 
 /** A table's with its header. */
-const heightOf = (pieces: Piece[]): number => sum(pieces.map(({ height }) => height)) + (pieces[0]?.frame?.height ?? 0);
+const heightOf = (pieces: Piece[]): number =>
+  sum(pieces.map(({ height }) => height)) + (pieces[0]?.frame?.header.height ?? 0);
 
 const sum = (heights: number[]): number => heights.reduce((all, one) => all + one, 0);
 
@@ -95,9 +94,9 @@ function add(piece: Piece, page: Shape[]): void {
   if (piece.frame) {
     const { frame, cells, height } = piece;
     const isOpen = last && "frame" in last && last.frame === frame;
-    const table = isOpen ? last : { frame, rows: [frame.header], height: frame.height };
+    const table = isOpen ? last : { frame, rows: [frame.header], height: frame.header.height };
     if (!isOpen) page.push(table);
-    if (cells.length > 0) table.rows.push(cells);
+    if (cells.length > 0) table.rows.push({ cells, height });
     table.height += height;
   } else {
     const { paragraph, words, opens, height } = piece;
@@ -144,20 +143,17 @@ function rowsOf(table: Table): Row[] {
   const heightOf = (cells: Span[][]): number =>
     ROW_MARGINS +
     ROW_LINE * cells.reduce((most, words, at) => Math.max(most, linesIn(textOf(words), (room[at] ?? 1) + ROUNDING)), 1);
-  const frame = { align: table.align, header, height: heightOf(header), widths, scale };
+  const frame = { align: table.align, header: { cells: header, height: heightOf(header) }, widths, scale };
   return (rows.length > 0 ? rows : [[]]).map(cells => ({ frame, cells, height: heightOf(cells) }));
 }
 
 const linesIn = (text: string, room: number): number =>
   text.split("\n").reduce((sum, line) => sum + wrappedLines(line, room), 0);
 
-/**
- * What stays in one piece when a line is full: a word or sign with the marks that close it, and in LibreOffice a number
- * behind those.
- */
-const PIECE = /(?:[!-~]+|.)(?:[，。、；：！？）》”]+[!-~]*)* ?/gu;
+/** What stays in one piece when a line is full: a word or sign, with the marks that close it. */
+const PIECE = /(?:[!-~]+|.)[，。、；：！？）》”]* ?/gu;
 
-/** In a narrow column, much of a line stays empty before a long word. */
+/** At least as many as a program needs: the row is drawn that high, and nothing depends on a line that it saves. */
 function wrappedLines(line: string, room: number): number {
   let lines = 1;
   let taken = 0;
@@ -168,13 +164,10 @@ function wrappedLines(line: string, room: number): number {
       lines++;
       taken = 0;
     }
-    taken += width;
     // Only what is longer than a line is cut.
-    const full = Math.ceil(taken / room) - 1;
+    const full = Math.ceil((taken + width) / room) - 1;
     lines += full;
-    taken -= full * room;
-    // LibreOffice parts words and numbers from Chinese signs beside them, about as far as a blank does.
-    if (/[ -~]/.test(piece)) taken += 0.5;
+    taken += widthOf(piece) - full * room;
   }
   return lines;
 }

@@ -6,15 +6,18 @@ export type Shape = TableShape | { paragraphs: Paragraph[]; height: number };
 
 interface TableShape {
   frame: TableFrame;
-  rows: Span[][][];
+  rows: TableRow[];
+  height: number;
+}
+
+export interface TableRow {
+  cells: Span[][];
   height: number;
 }
 
 /** What the rows of a table share on all slides. */
 export interface TableFrame extends Pick<Table, "align"> {
-  header: Span[][];
-  /** Of the header. */
-  height: number;
+  header: TableRow;
   /** Only their proportion counts. */
   widths: number[];
   /** How much smaller than usual the letters are. */
@@ -31,10 +34,10 @@ const BODY = { x: inches(0.7), y: inches(1.65), width: inches(11.9), height: inc
 const TITLE_SIZE = 2700;
 const TEXT_SIZE = 2000;
 const TABLE_SIZE = 1600;
+/** Of a table's lines, by the size of its letters. Left to the typeface, it would differ from computer to computer. */
+const TABLE_LEADING = 1.35;
 /** Programs know no smaller letters. */
 const SMALLEST = 100;
-/** Programs make a row higher when it has more lines. */
-const ROW = inches(0.36);
 /** Between a table and what follows. */
 const GAP = inches(0.15);
 /** By which a list or a quotation moves in. */
@@ -113,19 +116,21 @@ const ink = (color: string, font = "+mn-lt"): string =>
 function drawTable({ frame, rows, height }: TableShape, id: number, place: typeof BODY): string {
   const { align, widths, scale } = frame;
   // A single row can be longer than a slide.
-  const size = Math.max(SMALLEST, Math.round(TABLE_SIZE * scale * Math.sqrt(place.height / height)));
+  const fit = place.height / height;
+  const size = Math.max(SMALLEST, Math.round(TABLE_SIZE * scale * Math.sqrt(fit)));
+  const leading = `<a:lnSpc><a:spcPts val="${Math.round(size * TABLE_LEADING)}"/></a:lnSpc>`;
   const all = widths.reduce((sum, width) => sum + width, 0);
   const columns = widths.map(width => `<a:gridCol w="${Math.round((width / all) * BODY.width)}"/>`);
-  const drawn = rows.map((cells, number) => {
+  const drawn = rows.map(({ cells, height }, number) => {
     const set = cells.map((words, at) => {
       const look = { center: ' algn="ctr"', right: ' algn="r"', left: "" }[align[at] ?? "left"];
       const lines = linesOf(words).map(line => {
         const runs = line.map(span => run(number === 0 ? { ...span, bold: true } : span, size));
-        return `<a:p><a:pPr${look}/>${runs.join("")}<a:endParaRPr lang="zh-CN" sz="${size}"/></a:p>`;
+        return `<a:p><a:pPr${look}>${leading}</a:pPr>${runs.join("")}<a:endParaRPr lang="zh-CN" sz="${size}"/></a:p>`;
       });
       return `<a:tc><a:txBody><a:bodyPr/><a:lstStyle/>${lines.join("")}</a:txBody><a:tcPr anchor="ctr">${BORDERS}</a:tcPr></a:tc>`;
     });
-    return `<a:tr h="${ROW}">${set.join("")}</a:tr>`;
+    return `<a:tr h="${Math.round(height * fit)}">${set.join("")}</a:tr>`;
   });
   return `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="${id}" name="table ${id}"/><p:cNvGraphicFramePr><a:graphicFrameLocks noGrp="1"/></p:cNvGraphicFramePr><p:nvPr/></p:nvGraphicFramePr><p:xfrm>${frameOf(place)}</p:xfrm><a:graphic><a:graphicData uri="${DRAWING.replace("main", "table")}"><a:tbl><a:tblPr firstRow="1"/><a:tblGrid>${columns.join("")}</a:tblGrid>${drawn.join("")}</a:tbl></a:graphicData></a:graphic></p:graphicFrame>`;
 }
