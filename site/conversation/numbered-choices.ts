@@ -12,15 +12,17 @@ export function renumberedChoices({
   texts,
 }: Pick<PlayState, "messages" | "config" | "texts">): Map<number, string> {
   const labels = config?.suggested_questions ?? [];
-  const choices = choiceList(labels);
-  const { answer = "", generated = true } = messages.at(-1) ?? {};
-  if (!choices || !answer.endsWith(choices)) return new Map();
+  const last = messages.at(-1);
+  if (labels.length === 0 || !last) return new Map();
   // On the page it may be too far from view to be drawn. What stands in another document loads nothing.
   const { body } = document.implementation.createHTMLDocument();
-  showMessage(body, texts.quickly(answer), { isArriving: true });
+  showMessage(body, texts.quickly(last.answer), { isArriving: true });
   const list = body.querySelector<HTMLOListElement>(":is(body, body > :last-child) > ol:last-child");
-  const own = [...(list?.children ?? [])].slice(0, -labels.length);
+  // They aren't repeated below a reply to a corrected action.
+  const open = last.answer.endsWith(choiceList(labels)) ? labels : [];
+  const shown = [...(list?.children ?? [])];
+  const own = shown.slice(0, shown.length - open.length);
   if (!list || own.length === 0) return new Map();
-  const lines = [...own.map(line => (generated ? line.textContent.trim() : "")), ...labels];
+  const lines = [...own.map(line => (last.generated === false ? "" : line.textContent.trim())), ...open];
   return new Map(lines.map((line, at) => [list.start + at, line]));
 }
