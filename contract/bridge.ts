@@ -128,6 +128,8 @@ export interface ModelParams {
   top_p?: number;
   frequency_penalty?: number;
   presence_penalty?: number;
+  /** Only some services know it. */
+  top_k?: number;
   max_tokens?: number;
 }
 

@@ -6,6 +6,7 @@ const ranges: Record<keyof ModelParams, [least: number, most: number]> = {
   top_p: [0, 1],
   frequency_penalty: [-2, 2],
   presence_penalty: [-2, 2],
+  top_k: [0, 100],
   max_tokens: [1, 32_768],
 };
 

@@ -92,9 +92,9 @@ for (const [name, body, outcome] of streams)
 
 const limits: [sent: object, protocol: Protocol, received: object][] = [
   [
-    { params: { temperature: 3, top_p: -1, max_tokens: 40000.7, seed: 1 } },
+    { params: { temperature: 3, top_p: -1, top_k: 40, max_tokens: 40000.7, seed: 1 } },
     "openai",
-    { temperature: 2, top_p: 0, max_tokens: 32768 },
+    { temperature: 2, top_p: 0, top_k: 40, max_tokens: 32768 },
   ],
   [{ params: { temperature: "1", max_tokens: 9.9 } }, "openai", { max_tokens: 9 }],
   [{ params: { max_tokens: 9 }, maxTokens: 0 }, "openai", { max_tokens: 9 }],
@@ -133,6 +133,11 @@ const quibbles: [reason: string, sent: object, second: object][] = [
     "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.",
     { maxTokens: 32, params: { temperature: 0.8 } },
     { model: "quiet-1", messages, stream: true, max_completion_tokens: 32 },
+  ],
+  [
+    "Unrecognized request argument supplied: top_k",
+    { params: { temperature: 0.8, top_k: 40 } },
+    { temperature: 0.8, stream: true },
   ],
   ["enable_thinking must be false for non-streaming calls", { stream: false }, { stream: true }],
   [

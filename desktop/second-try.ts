@@ -12,6 +12,7 @@ export function plainerRequest(body: Body, reason: string): Body | null {
   if (generationConfig) return settings.test(reason) ? { ...body, generationConfig: undefined } : null;
   if (/roles must alternate|system role not supported/i.test(reason))
     return { ...body, messages: inTurns(messages as unknown[], !/system role not/i.test(reason)) };
+  if (/top_?k/i.test(reason) && body.top_k !== undefined) return { ...body, top_k: undefined };
   // A service that needs a limit says which one it takes.
   const [, most] = /max_tokens: \d+ > (\d+)/.exec(reason) ?? [];
   if (most) return { ...body, max_tokens: Number(most) };

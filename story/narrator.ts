@@ -21,6 +21,7 @@ export interface StoryPreferences {
   context?: unknown;
   temperature?: unknown;
   top_p?: unknown;
+  top_k?: unknown;
   max_tokens?: unknown;
   frequency_penalty?: unknown;
   presence_penalty?: unknown;
