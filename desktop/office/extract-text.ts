@@ -1,7 +1,7 @@
 import { extname, posix } from "node:path";
-import { SaxesParser, type SaxesTagPlain } from "saxes";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
 import { LARGEST_TOTAL, readParts } from "./office-archive";
+import { readXml } from "./read-xml";
 
 /** Extensions of the files that the office can read. */
 export const formats = [
@@ -276,52 +276,6 @@ async function readRows(
     },
   });
   return rows;
-}
-
-interface XmlEvents {
-  /** Elements whose content counts for nothing. */
-  skip?: string[];
-  open?(tag: SaxesTagPlain): unknown;
-  /** With the name of the element in which the text stands. */
-  text?(text: string, element: string): unknown;
-  close?(name: string, isSelfClosing: boolean): unknown;
-}
-
-const PIECE = 64 * 1024;
-const MOST_ERRORS = 100;
-
-/**
- * Reads in pieces, so that the windows are served meanwhile. A few mistakes in a file cost nothing but themselves.
- * Workbooks of some programs put "x:" before every name, which the others do without.
- */
-async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text, close }: XmlEvents): Promise<void> {
-  const parser = new SaxesParser();
-  const names: string[] = [];
-  let skipping = 0;
-  let errors = 0;
-  parser.on("error", cause => {
-    if (++errors > MOST_ERRORS) throw new Error("Office 文件内容已损坏", { cause });
-  });
-  parser.on("opentag", tag => {
-    const name = tag.name.replace(/^x:/, "");
-    names.push(name);
-    if (skip.includes(name)) skipping++;
-    if (!skipping) open?.({ ...tag, name });
-  });
-  const write = (content: string) => !skipping && text?.(content, names.at(-1) ?? "");
-  parser.on("text", write);
-  parser.on("cdata", write);
-  parser.on("closetag", ({ isSelfClosing }) => {
-    const name = names.pop() ?? "";
-    if (!skipping) close?.(name, isSelfClosing);
-    if (skip.includes(name)) skipping--;
-  });
-  const decoder = new TextDecoder();
-  for (let at = 0; at < xml.length; at += PIECE) {
-    parser.write(decoder.decode(xml.subarray(at, at + PIECE), { stream: true }));
-    await new Promise(setImmediate);
-  }
-  parser.close();
 }
 
 const inNaturalOrder = (parts: Map<string, Buffer>): [string, Buffer][] =>
