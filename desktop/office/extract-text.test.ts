@@ -64,6 +64,34 @@ test("slides follow their numbers", async () => {
   expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 10 页\n十\n潮位 213 厘米");
 });
 
+test("paragraphs have the numbers that Word writes before them", async () => {
+  const level = (at: number, format: string, text: string, more = "") =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
+  const paragraph = (text: string, look: string) => `<w:p><w:pPr>${look}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const inList = (list: number, at = 0) => `<w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="${list}"/></w:numPr>`;
+  const [clause, part] = ['<w:pStyle w:val="条"/>', '<w:pStyle w:val="款"/>'];
+  const contract = await archive({
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="7">${level(0, "chineseCounting", "第%1条", clause)}${level(1, "decimal", "%1.%2", `${part}<w:isLgl/>`)}</w:abstractNum><w:abstractNum w:abstractNumId="8">${level(0, "decimal", "%1)")}${level(1, "bullet", "•")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="8"/></w:num><w:num w:numId="3"><w:abstractNumId w:val="8"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num></w:numbering>`,
+    "word/styles.xml": `<w:styles><w:style w:styleId="条"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style><w:style w:styleId="款"><w:basedOn w:val="条"/></w:style></w:styles>`,
+    "word/document.xml": `<w:body>${[
+      ...Array.from({ length: 11 }, () => paragraph("标的", clause)),
+      ...[paragraph("付款", clause), paragraph("预付", part), paragraph("尾款", part), paragraph("附则", clause)],
+      paragraph("无号", `${clause}${inList(0)}`),
+      ...[
+        paragraph("甲", inList(2)),
+        paragraph("点", inList(2, 1)),
+        paragraph("乙", inList(2)),
+        paragraph("丙", inList(3)),
+      ],
+    ].join("")}</w:body>`,
+  });
+  const lines = (await extract(contract, "a.docx")).split("\n").slice(9);
+  expect(lines).toEqual([
+    ...["第十条 标的", "第十一条 标的", "第十二条 付款", "12.1 预付", "12.2 尾款", "第十三条 附则"],
+    ...["无号", "1) 甲", "点", "2) 乙", "1) 丙"],
+  ]);
+});
+
 test("a table's row on a slide is one line, with its empty cells", async () => {
   const cell = (...texts: string[]) => `<a:tc>${texts.map(text => `<a:p><a:t>${text}</a:t></a:p>`).join("")}</a:tc>`;
   const rows = [cell("项") + cell("预算") + cell("支出", "（元）"), cell("合计") + cell("") + cell("18")];

@@ -2,6 +2,7 @@ import { extname, posix } from "node:path";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
 import { LARGEST_TOTAL, readParts } from "./office-archive";
 import { readXml } from "./read-xml";
+import { type ListPlace, paragraphNumbers, readPlace } from "./word-numbers";
 
 /** Extensions of the files that the office can read. */
 export const formats = [
@@ -41,12 +42,18 @@ const LONGEST_HEADING = 100;
 const LONGEST_CELL = 200;
 
 /**
- * A paragraph a line, or a row of a table. What stands in a text box follows the paragraph that holds it. With
- * `marksHeadings`, a heading begins with number signs for its level, as in Markdown.
+ * A paragraph a line, with the number that it has in a list, or a row of a table. What stands in a text box follows the
+ * paragraph that holds it. With `marksHeadings`, a heading begins with number signs for its level, as in Markdown, and
+ * nothing has another number than it was written with.
  */
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
-  const parts = await readParts(bytes, marksHeadings ? /^word\/(?:document\d*|styles)\.xml$/ : DOCUMENT);
-  const levels = await readHeadingStyles(parts.get("word/styles.xml"));
+  const parts = await readParts(
+    bytes,
+    marksHeadings ? /^word\/(?:document\d*|styles)\.xml$/ : /^word\/(?:document\d*|styles|numbering)\.xml$/,
+  );
+  const levels = marksHeadings ? await readHeadingStyles(parts.get("word/styles.xml")) : new Map<string, number>();
+  const numberOf = await paragraphNumbers(parts);
+  let place: ListPlace = {};
   const paragraphs: { text: string; level: number }[] = [];
   const open: typeof paragraphs = [];
   const write = (text: string) => {
@@ -70,8 +77,11 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         const paragraph = { text: "", level: 0 };
         paragraphs.push(paragraph);
         open.push(paragraph);
-      } else if (name === "w:pStyle")
-        Object.assign(open.at(-1) ?? {}, { level: levels.get(attributes["w:val"] ?? "") ?? 0 });
+      } else if (name === "w:pPr") place = {};
+      else if (name === "w:pStyle") {
+        place.style = attributes["w:val"] ?? "";
+        Object.assign(open.at(-1) ?? {}, { level: levels.get(place.style) ?? 0 });
+      } else if (name === "w:numId" || name === "w:ilvl") readPlace(place, name, attributes["w:val"]);
       else if (name === "w:tr") rows.push([]);
       else if (name === "w:tc") rows.at(-1)?.push({ from: paragraphs.length, columns: 1 });
       else if (name === "w:gridSpan" && /^[1-9]\d?$/.test(attributes["w:val"] ?? ""))
@@ -82,6 +92,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     text: (text, name) => name === "w:t" && write(text),
     close(name) {
       if (name === "w:p") open.pop();
+      if (name === "w:pPr") write(numberOf(place).replace(/.$/, "$& "));
       if (name !== "w:tr") return;
       const cells = rows.pop() ?? [];
       // A cell alone is a frame around a text.

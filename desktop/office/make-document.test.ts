@@ -48,7 +48,7 @@ const documents: [text: string, words: string, look: RegExp][] = [
   ["一\n二<br>三  \n甲\t乙", "一\n二\n三\n甲\t乙", /一.*<w:br\/>.*二.*<w:br\/>.*三.*<w:br\/>.*甲.*<w:tab\/>/],
   [
     "- [x] 票\n- 灯\n  1. 船\n\n     港\n  2. [ ] 塔",
-    "✓\t票\n灯\n船\n港\n☐ 塔",
+    "✓\t票\n灯\n1. 船\n港\n2. ☐ 塔",
     /"400".*票.*<w:ilvl w:val="0".*灯.*<w:ilvl w:val="1".*船.*"800".*港/,
   ],
   ["> 潮\n\n---", "潮\n", /<w:left .*潮.*<w:bottom /],

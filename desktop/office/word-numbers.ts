@@ -1,0 +1,137 @@
+import { readXml } from "./read-xml";
+
+/** Where a paragraph stands among the lists of its document, by its own words or by those of its style. */
+export interface ListPlace {
+  style?: string;
+  list?: string;
+  /** From 0. */
+  level?: number;
+}
+
+interface Level {
+  start: number;
+  format: string;
+  /** With "%1" for the number of the first level, and so on. */
+  text: string;
+  /** Whose paragraphs stand on this level. */
+  style: string;
+  /** Below "第一条" stands 1.1. */
+  isDecimal?: boolean;
+}
+
+/** Lists of one kind go on counting together. */
+interface Kind {
+  levels: Level[];
+  /** The last number on each level. */
+  counts: number[];
+}
+
+interface List {
+  kind?: Kind;
+  /** The levels that begin anew with this list. */
+  restarts: Map<number, number>;
+}
+
+/**
+ * Gives for one paragraph after the other the number that Word writes before it. It stands in no text, though contracts
+ * and minutes are quoted by it.
+ */
+export async function paragraphNumbers(parts: Map<string, Buffer>): Promise<(place: ListPlace) => string> {
+  const lists = await readLists(parts.get("word/numbering.xml"));
+  const styles = lists.size > 0 ? await readStyles(parts.get("word/styles.xml")) : new Map<string, ListPlace>();
+  return place => {
+    const ofStyle = styles.get(place.style ?? "");
+    const list = lists.get(place.list ?? ofStyle?.list ?? "");
+    if (!list?.kind) return "";
+    const { levels, counts } = list.kind;
+    const linked = levels.findIndex(({ style }) => style !== "" && style === place.style);
+    const at = place.level ?? (place.list ? 0 : (ofStyle?.level ?? Math.max(0, linked)));
+    const level = levels[at];
+    if (!level) return "";
+    const first = list.restarts.get(at);
+    list.restarts.delete(at);
+    counts[at] = first ?? (counts[at] ?? level.start - 1) + 1;
+    counts.length = at + 1;
+    if (level.format === "bullet") return "";
+    return level.text.replace(/%(\d)/g, (_sign, number) => {
+      const { format = "", start = 1 } = levels[number - 1] ?? {};
+      return written(counts[number - 1] ?? start, level.isDecimal ? "decimal" : format);
+    });
+  };
+}
+
+async function readLists(xml: Buffer | undefined): Promise<Map<string, List>> {
+  const kinds = new Map<string, Kind>();
+  const lists = new Map<string, List>();
+  let kind: Kind | undefined;
+  let list: List | undefined;
+  let at = 0;
+  await readXml(xml, {
+    open({ name, attributes }) {
+      const value = attributes["w:val"] ?? "";
+      const level = kind?.levels[at];
+      if (name === "w:abstractNum") kinds.set(attributes["w:abstractNumId"] ?? "", (kind = { levels: [], counts: [] }));
+      else if (name === "w:num") {
+        kind = undefined;
+        lists.set(attributes["w:numId"] ?? "", (list = { restarts: new Map() }));
+      } else if (name === "w:abstractNumId" && list) list.kind = kinds.get(value);
+      else if (name === "w:lvl" || name === "w:lvlOverride") {
+        at = Number(attributes["w:ilvl"]) || 0;
+        if (kind && at < 9) kind.levels[at] = { start: 1, format: "decimal", text: "", style: "" };
+      } else if (name === "w:startOverride") list?.restarts.set(at, Number(value) || 0);
+      else if (!level) return;
+      else if (name === "w:start") level.start = Number(value) || 0;
+      else if (name === "w:numFmt") level.format = value;
+      else if (name === "w:lvlText") level.text = value;
+      else if (name === "w:pStyle") level.style = value;
+      else if (name === "w:isLgl") level.isDecimal = true;
+    },
+  });
+  return lists;
+}
+
+/** The lists of styles. What a style doesn't say holds as in the one on which it is based. */
+async function readStyles(xml: Buffer | undefined): Promise<Map<string, ListPlace>> {
+  const styles = new Map<string, ListPlace>();
+  let style: ListPlace = {};
+  await readXml(xml, {
+    open({ name, attributes }) {
+      const value = attributes["w:val"] ?? "";
+      if (name === "w:style") styles.set(attributes["w:styleId"] ?? "", (style = {}));
+      else if (name === "w:basedOn") style.style = value;
+      else readPlace(style, name, value);
+    },
+  });
+  // Styles may be based on each other in a circle.
+  for (const one of styles.values())
+    for (let steps = 0, base = one.style; base && one.list === undefined && steps < 10; steps++) {
+      const { list, level, style: next } = styles.get(base) ?? {};
+      Object.assign(one, { list, level: one.level ?? level });
+      base = next;
+    }
+  return styles;
+}
+
+export function readPlace(place: ListPlace, name: string, value = ""): void {
+  if (name === "w:numId") place.list = value;
+  else if (name === "w:ilvl") place.level = Number(value) || 0;
+}
+
+const UNITS = ["", "十", "百", "千"];
+
+function written(number: number, format: string): string {
+  const digits = [...String(number)];
+  if (/^(?:chinese|ideograph|japanese|taiwanese)/.test(format) && number < 10_000)
+    return digits
+      .map((digit, at) =>
+        digit === "0" ? "零" : "零一二三四五六七八九"[Number(digit)] + (UNITS[digits.length - 1 - at] ?? ""),
+      )
+      .join("")
+      .replace(/零+/g, "零")
+      .replace(/(?<=.)零$/, "")
+      .replace(/^一十/, "十");
+  if (/Letter$/.test(format) && number >= 1 && number <= 26)
+    return String.fromCharCode((format === "upperLetter" ? 64 : 96) + number);
+  if (/^decimalEnclosedCircle/.test(format) && number >= 1 && number <= 20) return String.fromCharCode(0x245f + number);
+  return digits.join("");
+}
