@@ -62,11 +62,11 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   };
   /** The cells of the open rows of tables: where they begin, and over how many columns they reach. */
   const rows: { from: number; columns: number }[][] = [];
-  const takeCell = (from: number) => {
+  const takeCell = (from: number): string[] => {
     const lines = paragraphs.splice(from).flatMap(({ text }) => text.split("\n"));
     const full = lines.map(line => line.replace(/\s+/g, " ").trim()).filter(Boolean);
     const text = full.join(" ");
-    return text.length > LONGEST_CELL ? full.join("\n") : text;
+    return text.length > LONGEST_CELL ? full : [text];
   };
   await readXml([...parts].find(([name]) => DOCUMENT.test(name))?.[1], {
     // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
@@ -97,9 +97,14 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       const cells = rows.pop() ?? [];
       // A cell alone is a frame around a text.
       if (cells.length < 2) return;
-      // A table's row is one line, or nobody could tell which amount stands under which heading.
-      const texts = cells.toReversed().map(({ from, columns }) => takeCell(from) + "\t".repeat(columns - 1));
-      paragraphs.push({ text: texts.reverse().join("\t"), level: 0 });
+      // A table's row is one line, or nobody could tell which amount stands under which heading. The rest of long cells
+      // follows it.
+      const texts = cells
+        .toReversed()
+        .map(({ from }) => takeCell(from))
+        .reverse();
+      const row = texts.map(([first], at) => first + "\t".repeat((cells[at]?.columns ?? 1) - 1)).join("\t");
+      paragraphs.push(...[row, ...texts.flatMap(([, ...rest]) => rest)].map(text => ({ text, level: 0 })));
     },
   });
   return paragraphs
