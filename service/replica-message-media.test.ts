@@ -8,7 +8,7 @@ const png = "data:image/png;base64,AAAA";
 const reply = "save|turn-1|answer";
 
 function withReply(turn: Partial<Turn> = {}) {
-  const save = smallSave(["雾", { text: "<p>灯亮了。</p>回头<script>x</script>", ...turn }, "走"], {
+  const save = smallSave(["雾", { text: "<p>灯**亮了**。</p>回头<script>x</script>", ...turn }, "走"], {
     replicaIntro: true,
   });
   const window = playWindow({ books: [smallBook({ tags: ["悬疑", "海港"] })], saves: [save] });

@@ -8,6 +8,7 @@ import { type Fields, isRecord, pick, recordsOf, textOf } from "../contract/loos
 import { pictureTypes } from "../contract/media-path";
 import { type MediaAnswer, STYLE_OF_WORK } from "../contract/play";
 import type { Writes } from "../kit/page-context";
+import { withoutEmphasis } from "../kit/reply-text";
 import { peopleOf } from "../story/people";
 import { jsonIn, startOf, withoutElements } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
@@ -111,11 +112,11 @@ function latest({ scope, data }: MediaRequest, { save, turn, kind }: FoundMessag
   return { index, turn: current };
 }
 
-/** What a reply tells, without its tags and without the choices under it. */
+/** What a reply tells, as it is painted and read aloud: without its tags and stars, and without the choices under it. */
 function sceneText(save: Save, index: number): string {
   const told = withoutElements(withoutElements(tellingOf(save, index), ["script"]), ["style"]);
   const text = told.replace(/<br\b[^<>]*>|<\/(?:p|div)\s*>/gi, "\n").replace(/<(?:\/?[a-z]|!)[^<>]*>/gi, "");
-  return startOf(text.trim(), 24_000);
+  return startOf(withoutEmphasis(text.trim()), 24_000);
 }
 
 const itemsOf = (turn: Turn): ReplyMedia[] => turn.replyMedia ?? [];
