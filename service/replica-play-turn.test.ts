@@ -229,6 +229,14 @@ test("whoever began a story elsewhere is the same person when an earlier reply i
   expect(window.calls[0]?.messages[0]?.content).toMatch(/代班邮差[\s\S]*姓名：顾晚/);
 });
 
+test("a scene that was chosen by its number is told anew for what was chosen", async () => {
+  const { window, send, refresh } = await begin();
+  const { message_id } = end(await send("1"));
+  window.connect();
+  await refresh(message_id);
+  expect(window.calls[0]?.messages.at(-1)?.content).toBe("上船");
+});
+
 test("without a model a scene switches between its tellings", async () => {
   const [book] = seedBooks;
   if (!book) throw new Error("No sample world");
