@@ -23,7 +23,7 @@ export const announcements: AnnouncementContent[] = [
   },
   {
     title: "角色会记得更久",
-    content: "与角色的长谈会自动整理成记忆，可以随时翻看，也可以改。记错了的，请直接告诉 TA。",
+    content: "在「记忆增强」里打开「记忆总结」，与角色的长谈就会自动整理成记忆，可以随时翻看，也可以改。",
   },
   {
     title: "每周精选改在周一更新",
