@@ -33,6 +33,11 @@ const runs: [kind: PluginKind, materials: [name: string, text: string][], output
     [["甲", '部门,金额\n财务,0.1\n财务,0.2\n"行\n政",1.2e3\n财务,"1,200"\n, \n财务']],
     "财务：0.3 [S1:L2] [S1:L3]\n行\n政：1200 [S1:L4]\n待确认 [S1:L6] 缺少分组或数值\n待确认 [S1:L8] 缺少分组或数值",
   ],
+  [
+    "csvsum",
+    [["甲", `部门,金额\n${"财务\n".repeat(22)}`]],
+    `${Array.from({ length: 20 }, (_, at) => `待确认 [S1:L${at + 2}] 缺少分组或数值\n`).join("")}待确认 另有 2 行没有列出`,
+  ],
   ["csvcompare", [["甲", table]], "多表核对需要两份含相同分组和数值表头的 CSV 材料。"],
   [
     "csvcompare",

@@ -55,17 +55,14 @@ interface Source {
 
 const shown = (lines: string[]): string => lines.join("\n") || "未找到匹配行。";
 
-/** Most lines that a search shows of a material. How many more it has found is said, or a sum over them would be wrong. */
-const MOST_FOUND = 12;
+/** How many more lines there are is said, or whoever reads them would take them for all. */
+function first(most: number, lines: string[], where = ""): string[] {
+  const rest = lines.length - most;
+  return rest > 0 ? [...lines.slice(0, most), `${where}另有 ${rest} 行没有列出`] : lines;
+}
 
 const searchLines = (sources: Source[], isWanted: (line: string) => boolean): string =>
-  shown(
-    sources.flatMap(source => {
-      const found = pickLines(source, isWanted);
-      const rest = found.length - MOST_FOUND;
-      return rest > 0 ? [...found.slice(0, MOST_FOUND), `[${source.mark}] 另有 ${rest} 行没有列出`] : found;
-    }),
-  );
+  shown(sources.flatMap(source => first(12, pickLines(source, isWanted), `[${source.mark}] `)));
 
 const pickLines = ({ text, mark }: Source, isWanted: (line: string) => boolean): string[] =>
   linesOf(text).flatMap((line, at) =>
@@ -123,7 +120,7 @@ function sumTables({ groups, issues }: Tables): string {
   const sums = [...groups].map(
     ([key, { sum, references }]) => `${key}：${shownSum(sum)} ${references.slice(0, 12).join(" ")}`,
   );
-  return [...sums, ...issues.slice(0, 20)].join("\n") || "没有匹配表头的 CSV 材料。";
+  return [...sums, ...first(20, issues, "待确认 ")].join("\n") || "没有匹配表头的 CSV 材料。";
 }
 
 function compareTables({ tables, groups, issues }: Tables): string {
