@@ -104,6 +104,9 @@ test("a search finds what a file is called, whatever it is, and what stands in d
       ["恒丰营业执照.pdf", 0, "文件名匹配"],
     ],
   ]);
+  // Whoever gets the first lines alone is told that there are more.
+  writeFileSync(join(project, "航海日志.txt"), "有雾\n".repeat(61));
+  expect(await act("searchProject", { workspaceId, query: "有雾" })).toMatchObject({ truncated: true });
 });
 
 /** Windows lets only administrators make links. */

@@ -94,7 +94,10 @@ export async function projectSearch(root: string, query: unknown): Promise<Proje
       scanned++;
       const text = await readQuietly(root, path);
       bytes += Buffer.byteLength(text);
-      matches.push(...linesWith(needle, text, place).slice(0, most.matches - matches.length));
+      const found = linesWith(needle, text, place);
+      const room = most.matches - matches.length;
+      truncated ||= found.length > room;
+      matches.push(...found.slice(0, room));
     }
   }
   return { scanned, matches, truncated: truncated || folders.length > 0 };
