@@ -115,24 +115,30 @@ test("of what a code brings only well-formed members come in", () => {
   expect(copy.localCharacters?.[0]).not.toHaveProperty("avatar");
 });
 
-test("what isn't the book's own text, in whichever scene it began, counts as written by a model", () => {
-  const siteConfig = { opening_statement: "欢迎。" };
-  const book = smallBook({ siteConfig, identityFields: [{ id: "name", label: "姓名" }] });
-  for (const node of book.nodes) node.text = `{{name}}，${node.title}到了。`;
-  const turns = ["闻舟，灯塔到了。", "这句话是伪造的。"].map((text, id) => ({
-    ...turn,
-    id: `${id}`,
-    text,
-    kind: "story",
-  }));
-  const identityFields = [{ id: "name", label: "姓名", value: "闻舟" }];
-  const saved = { ...ltxy(turns), identityFields, replicaOpening: "" };
-  const copy = importCode(book, encode({ app: "harbour", msgs, ltxy: saved }));
-  expect(copy.turns.map(turn => [turn.text, isGenerated(turn)])).toEqual([
-    ["闻舟，灯塔到了。", false],
-    ["这句话是伪造的。", true],
-  ]);
-});
+test.each([
+  ["闻舟", "闻舟"],
+  ["", "……"],
+])(
+  "what isn't the book's own text, in whichever scene it began for %j, counts as written by a model",
+  (value, name) => {
+    const siteConfig = { opening_statement: "欢迎。" };
+    const book = smallBook({ siteConfig, identityFields: [{ id: "name", label: "姓名" }] });
+    for (const node of book.nodes) node.text = `{{name}}，${node.title}到了。`;
+    const turns = [`${name}，灯塔到了。`, "这句话是伪造的。"].map((text, id) => ({
+      ...turn,
+      id: `${id}`,
+      text,
+      kind: "story",
+    }));
+    const identityFields = [{ id: "name", label: "姓名", value }];
+    const saved = { ...ltxy(turns), identityFields, replicaOpening: "" };
+    const copy = importCode(book, encode({ app: "harbour", msgs, ltxy: saved }));
+    expect(copy.turns.map(turn => [turn.text, isGenerated(turn)])).toEqual([
+      [`${name}，灯塔到了。`, false],
+      ["这句话是伪造的。", true],
+    ]);
+  },
+);
 
 test("behind a greeting stands nothing else for the model", () => {
   const book = smallBook({ siteConfig: { ai_opening_statements: "来了？\n走吧。" } });

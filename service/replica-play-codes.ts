@@ -25,7 +25,7 @@ import {
   validBookId,
   webId,
 } from "./replica-play-data";
-import { freshSave, greetingsOf } from "./replica-play-saves";
+import { filledOpening, freshSave, greetingsOf } from "./replica-play-saves";
 import type { ServiceContext } from "./service-request";
 
 const MOST_CHARACTERS = 24_000_000;
@@ -177,6 +177,7 @@ function booksOwnTexts(begun: Save): Set<string | null> {
   return new Set([
     ...passages,
     ...openings.flatMap(turn => withOpeningFilled({ ...begun, turns: [turn] })).map(({ text }) => text),
+    ...openings.map(({ text }) => filledOpening(begun, text)),
   ]);
 }
 

@@ -1,13 +1,20 @@
 import { idOfRoute, studioRouteId } from "../contract/guest";
-import type { Book, Choice, Draft, IdentityValue, Save, Turn } from "../contract/library";
+import type { Book, Choice, Draft, IdentityValue, Save } from "../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
 import type { Conversation, WorldApp } from "../contract/play";
 import { isCharacterCard } from "../story/book-kind";
 import { nameKeys } from "../story/people";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
-import { availableChoices, latestBooks, nodeAt, startSave, withOpeningFilled } from "../story/world-engine";
-import { choiceNumber, hasFreeAction } from "../story/world-scene";
+import {
+  availableChoices,
+  latestBooks,
+  nodeAt,
+  readableOpening,
+  startSave,
+  withOpeningFilled,
+} from "../story/world-engine";
+import { choiceNumber, hasFreeAction, latestTurn } from "../story/world-scene";
 import { conversationView, type FoundMessage, findMessage, validBookId } from "./replica-play-data";
 import type { GuestPage, ServiceContext } from "./service-request";
 
@@ -146,29 +153,31 @@ export function updateInputs(save: Save, inputs: unknown): void {
 
 /** Lets a story that begins know who its player is: its opening may speak of them. */
 export function introduce(save: Save, inputs: unknown): void {
-  const turns = openingAsWritten(save);
+  const text = openingAsWritten(save);
   updateInputs(save, inputs);
-  save.turns = withOpeningFilled({ ...save, turns });
+  save.turns = save.turns.map((turn, index) => (index ? turn : { ...turn, text: filledOpening(save, text) }));
   if (save.replicaOpening) save.replicaOpening = save.turns[0]?.text;
 }
 
-/** The opening in its author's words, in the place of the one that speaks of the player as they were until now. */
-function openingAsWritten(save: Save): Turn[] {
-  const { book, turns } = save;
-  const [opening, ...others] = turns;
-  if (!opening) return turns;
+/** The author's words of an opening that speaks of the player as they were until now. */
+function openingAsWritten(save: Save): string {
+  const { book, turns, identityFields } = save;
+  const told = turns[0]?.text ?? "";
   const texts = [
     ...book.nodes.map(({ text }) => text),
     ...greetingsOf(book),
     siteConfig(book)?.opening_statement ?? "",
   ];
   // It was told when nothing was known of them yet, or when they had said it.
-  const known = [defaultFields(book), save.identityFields];
-  const isIt = (turn: Turn) =>
-    known.some(
-      fields => withOpeningFilled({ ...save, identityFields: fields, turns: [turn] })[0]?.text === opening.text,
-    );
-  return [texts.map(text => ({ ...opening, text })).find(isIt) ?? opening, ...others];
+  const known = [defaultFields(book), identityFields].map(fields => ({ ...save, identityFields: fields }));
+  const isIt = (text: string) => known.some(then => filledOpening(then, text) === filledOpening(then, told));
+  return texts.find(isIt) ?? told;
+}
+
+/** As the page shows it: what they keep to themselves is a gap. */
+export function filledOpening(save: Save, text: string): string {
+  const [opening] = withOpeningFilled({ ...save, turns: [{ ...latestTurn(save), text }] });
+  return readableOpening(opening?.text ?? "", save.book, save.identityFields);
 }
 
 const inputText = (value: unknown): string =>

@@ -57,6 +57,9 @@ test("the opening names the player as soon as the player has said who that is", 
   await window.post("/conversations/unfinished", { conversation_id: id, intro_done: true, inputs });
   await send("1", { inputs: { name: "林舟" } });
   expect(save.turns[0]?.text).toBe("修伞的林舟，闻舟把一件蓑衣递给你。");
+  const nobody = await begin(window);
+  await nobody.send("1");
+  expect(nobody.save.turns[0]?.text).toBe("路过的……，闻舟把一件蓑衣递给你。");
 });
 
 test("a greeting names the player too, and leaves a gap before", async () => {
