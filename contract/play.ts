@@ -327,6 +327,35 @@ export interface GuestList {
   anchor: string;
 }
 
+/** A scene that somebody remembers who is taken along. */
+export interface SharedScene {
+  turnId: string;
+  /** Of its sentences, by their places, those that they can't know. */
+  unseen?: number[];
+}
+
+export interface ScenesRead {
+  scenes: SharedScene[];
+  /** So many turns, from the first, are still unread. */
+  left: number;
+}
+
+/** A scene to choose, as a player knows it again. */
+export interface OfferedScene {
+  turnId: string;
+  name: string;
+  beginning: string;
+}
+
+/** What somebody could remember who isn't taken along yet. */
+export interface GuestScenes {
+  scenes: OfferedScene[];
+  /** Those in which the story says by itself that they meet the player. */
+  certain: SharedScene[];
+  /** So many turns a model can look through; none where no model is connected. */
+  left: number;
+}
+
 export interface GuestInvited {
   name: string;
   bondId: string;

@@ -1,4 +1,5 @@
 import type { Bond, Save } from "../contract/library";
+import type { SharedScene } from "../contract/play";
 import type { PageContext } from "../kit/page-context";
 import { invite } from "../story/world-engine";
 
@@ -8,10 +9,11 @@ export function inviteFrom(
   save: Save,
   characterId: string,
   independent = false,
+  scenes?: SharedScene[],
 ): Promise<Bond> {
   return writes.turn(async writes => {
     const archived = new Map(db.bonds.map(bond => [bond, bond.archived]));
-    const bond = invite([...db.bonds], save, characterId, independent);
+    const bond = invite([...db.bonds], save, characterId, independent, scenes);
     if (!archived.has(bond)) return writes.insert(db.bonds, bond);
     bond.archived = archived.get(bond);
     await writes.change(bond, { archived: false });

@@ -166,7 +166,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         remembering.delete(cancel);
       }
     };
-    return isDialogue ? windows.ask(writer, request.messages, ask) : ask(request.messages);
+    return isDialogue ? windows.ask(writer, request.messages, ask, request.brief) : ask(request.messages);
   }
 
   return {

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import type { Book, Save, Turn } from "../contract/library";
 import type { MessagesAnswer, TranscriptPreview } from "../contract/play";
 import { smallBook, smallSave } from "../story/fixtures";
+import { isGenerated } from "../story/world-scene";
 import { exportCode, importCode, writeCode } from "./replica-play-codes";
-import { isGenerated } from "./replica-play-data";
 import { playWindow } from "./test-play";
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");

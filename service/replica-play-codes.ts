@@ -12,19 +12,10 @@ import { startOf } from "../story/plain-text";
 import { manualMemory } from "../story/replica-memory";
 import { siteConfig } from "../story/site-story";
 import { stamp, uid, withOpeningFilled } from "../story/world-engine";
-import { latestTurn } from "../story/world-scene";
+import { isGenerated, latestTurn } from "../story/world-scene";
 import type { Transcript, TranscriptTurn } from "./conversation-txt";
 import { readMedia } from "./replica-message-media";
-import {
-  isGenerated,
-  localMedia,
-  messageRows,
-  replyText,
-  sentText,
-  statementOf,
-  validBookId,
-  webId,
-} from "./replica-play-data";
+import { localMedia, messageRows, replyText, sentText, statementOf, validBookId, webId } from "./replica-play-data";
 import { filledOpening, freshSave, greetingsOf } from "./replica-play-saves";
 import type { ServiceContext } from "./service-request";
 

@@ -4,9 +4,10 @@ import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../contract
 import type { FormField, WorkConfig } from "../contract/site-config";
 import { unixSeconds } from "../contract/unix-time";
 import { jacketStyle } from "../kit/world-atmosphere";
+import { readableOpening } from "../story/placeholders";
 import { memoryRounds, siteConfig } from "../story/site-story";
-import { availableChoices, choicesAt, nodeAt, openingOf, readableOpening } from "../story/world-engine";
-import { choiceList, hasFreeAction, sceneEnded } from "../story/world-scene";
+import { availableChoices, choicesAt, nodeAt, openingOf } from "../story/world-engine";
+import { choiceList, hasFreeAction, isGenerated, sceneEnded, tellingOf } from "../story/world-scene";
 
 /** What the play page reads, made from the library's books and saves with each request. Nothing here changes them. */
 
@@ -177,18 +178,8 @@ export function replyText(save: Save, index: number): string {
   return text + choiceList(availableChoices(save).map(({ label }) => label));
 }
 
-/** The reply alone. A greeting, even an empty one, stands in the place of the opening's text. */
-export const tellingOf = ({ replicaOpening, turns, book, identityFields }: Save, index: number): string =>
-  index === 0 && replicaOpening !== undefined
-    ? readableOpening(replicaOpening, book, identityFields)
-    : (turns[index]?.text ?? "");
-
 export const canRefreshReply = (turn: Turn, index: number): boolean =>
   index > 0 && turn.action !== "" && turn.text !== "" && !turn.replicaHideQuery && !turn.replicaHideAnswer;
-
-/** Authors and players write replies too. Who wrote those of a transcript isn't known; their file says that it was a model. */
-export const isGenerated = ({ kind, replicaRefreshStatus: refreshed }: Turn): boolean =>
-  kind === "model" || kind === "import" || refreshed === "generated" || refreshed === "same_result";
 
 /**
  * Whether a person has corrected the reply. It also counts as edited when a model wrote it for a reworded action, but only a

@@ -3,7 +3,8 @@ import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import type { Conversation, EditAnswer } from "../contract/play";
 import { branchMemory, memoryOf, withoutNotes } from "../story/replica-memory";
 import { branchFrom, stamp } from "../story/world-engine";
-import { type FoundMessage, messageId, replyText, sentText, tellingOf } from "./replica-play-data";
+import { tellingOf } from "../story/world-scene";
+import { type FoundMessage, messageId, replyText, sentText } from "./replica-play-data";
 import {
   isGenerating,
   jobsOf,

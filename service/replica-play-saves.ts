@@ -4,16 +4,10 @@ import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-value
 import type { Conversation, WorldApp } from "../contract/play";
 import { isCharacterCard } from "../story/book-kind";
 import { nameKeys } from "../story/people";
+import { readableOpening } from "../story/placeholders";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
-import {
-  availableChoices,
-  latestBooks,
-  nodeAt,
-  readableOpening,
-  startSave,
-  withOpeningFilled,
-} from "../story/world-engine";
+import { availableChoices, latestBooks, nodeAt, startSave, withOpeningFilled } from "../story/world-engine";
 import { choiceNumber, hasFreeAction, latestTurn } from "../story/world-scene";
 import { conversationView, type FoundMessage, findMessage, validBookId } from "./replica-play-data";
 import type { GuestPage, ServiceContext } from "./service-request";

@@ -20,10 +20,9 @@ import { startOf } from "../story/plain-text";
 import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
 import { clamp, memoryRounds, type StoryPreferences } from "../story/site-story";
 import { advance, extend, generateStory, stamp } from "../story/world-engine";
-import { choiceNumber, latestTurn } from "../story/world-scene";
+import { choiceNumber, isGenerated, latestTurn } from "../story/world-scene";
 import {
   canRefreshReply,
-  isGenerated,
   lastMessageId,
   localMedia,
   messageId,

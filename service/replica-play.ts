@@ -6,10 +6,13 @@ import type {
   ConversationCode,
   GuestInvited,
   GuestList,
+  GuestScenes,
   MemoryAnswer,
   MessagesAnswer,
   ModelOffer,
+  ScenesRead,
   SearchAnswer,
+  SharedScene,
   WorldAnswer,
 } from "../contract/play";
 import { unixSeconds } from "../contract/unix-time";
@@ -18,9 +21,10 @@ import { inviteFrom } from "../library/invitations";
 import { takeOut } from "../library/take-out";
 import { startOf } from "../story/plain-text";
 import { manualMemory, memoryOf } from "../story/replica-memory";
-import { relationshipGraph } from "../story/replica-relationships";
+import { type Meeting, relationshipGraph } from "../story/replica-relationships";
+import { readScenes } from "../story/shared-scenes";
 import { siteConfig } from "../story/site-story";
-import { encountersIn } from "../story/world-engine";
+import { encountersIn, scenesWith } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
 import { searchConversations } from "./conversation-search";
 import { formatConversationTxt, parseConversationTxt } from "./conversation-txt";
@@ -108,6 +112,7 @@ const fixedRoutes = new Map<string, Routes>(
     "/conversations/memory": { GET: asked => memoryAnswer(needSave(asked, "缺少会话。")), POST: editMemory },
     "/conversations/unfinished": { POST: asked => keepUnfinished(asked.ctx, needSave(asked), asked.data) },
     "/conversations/invite": { GET: listGuests, POST: inviteGuest, any: refuseInvitation },
+    "/conversations/invite/scenes": { GET: listScenes, POST: findScenes },
     "/conversations/search": { GET: search },
     "/conversations/novel": { POST: editNovel },
     "/messages/delete": { POST: ({ ctx, scope, data }) => deleteMessage(ctx, scope, data) },
@@ -389,15 +394,39 @@ function listGuests(asked: Asked): GuestList {
   return { people, saveName: save.name, anchor: latestTurn(save).id };
 }
 
+function meetingWith({ data }: Asked, save: Save): Meeting {
+  const meeting = encountersIn(save).find(({ character }) => character.id === data.characterId);
+  if (!meeting) throw new Error("这个存档里还没有遇见该角色");
+  return meeting;
+}
+
+function listScenes(asked: Asked): GuestScenes {
+  const save = guestSave(asked);
+  return scenesWith(save, meetingWith(asked, save), asked.ctx.db.settings.connections);
+}
+
+function findScenes(asked: Asked): Promise<ScenesRead> {
+  const save = guestSave(asked);
+  const { ctx, data, request } = asked;
+  const { character } = meetingWith(asked, save);
+  return readScenes(save, character, numberOf(data.left), { chat: ctx.api.chat, signal: request.signal });
+}
+
+const readScene = ({ turnId, unseen }: Fields): SharedScene => ({
+  turnId: textOf(turnId),
+  unseen: Array.isArray(unseen) ? unseen.map(Number) : [],
+});
+
 function inviteGuest(asked: Asked): Promise<GuestInvited> {
   const save = guestSave(asked);
   const { db, writes } = asked.ctx;
-  const { characterId, anchor } = asked.data;
+  const { characterId, anchor, scenes } = asked.data;
+  const chosen = Array.isArray(scenes) ? recordsOf(scenes).map(readScene) : undefined;
   return writes.turn(async writes => {
     if (save.replicaDeleted || !db.saves.includes(save)) throw new Error("存档已移除。");
     if (latestTurn(save).id !== anchor) throw new Error("存档已继续推进，请重新打开人物关系网再邀请。");
     const known = new Set(db.bonds);
-    const bond = await inviteFrom({ db, writes }, save, textOf(characterId), true);
+    const bond = await inviteFrom({ db, writes }, save, textOf(characterId), true, chosen);
     return { name: bond.character.name, bondId: bond.id, existing: known.has(bond) };
   });
 }

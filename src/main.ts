@@ -11,6 +11,7 @@ import "./worlds/reader-people.css";
 import "./worlds/reader-history.css";
 import "./worlds/reader-dialogs.css";
 import "./worlds/world-options.css";
+import "../kit/scene-list.css";
 import "../kit/site-widget.css";
 import "./worlds/reader-fullscreen.css";
 import "./worlds/ordinary-theme.css";

@@ -5,8 +5,8 @@ import type { WorkConfig, WorldBookRow } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { identityFiller, notesOnPeople, playerOf } from "./people";
-import { endOf, startOf } from "./plain-text";
-import { relationshipText } from "./relationship-events";
+import { endOf, inShort, startOf } from "./plain-text";
+import { eventsIn } from "./relationship-events";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
 import { siteConfig } from "./site-settings";
@@ -197,29 +197,12 @@ function digestOf(turns: Turn[], start: number, end: number, room: number): stri
   const lines: string[] = [];
   const latest = turns.slice(Math.max(start, end - 50), end).reverse();
   for (const [index, { title, action, text }] of latest.entries()) {
-    const line = `第${end - index}回合 ${title}：${inShort([action]) || "开场"}；${inShort(told(text))}`;
+    const line = `第${end - index}回合 ${title}：${inShort(action) || "开场"}；${inShort(eventsIn(text))}`;
     room -= line.length;
     if (room < 0 && lines.length > 0) break;
     lines.push(line);
   }
   return lines.reverse().join("\n");
-}
-
-const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d+|[A-F])[.、．:：)）])/;
-
-/** The lines of a scene, without those at its end in which the player was offered what to do. */
-function told(text: string): string[] {
-  const lines = relationshipText(text).split("\n");
-  return lines.slice(0, lines.findLastIndex(line => !OFFER.test(line)) + 1);
-}
-
-/** Fifty scenes must leave room for the story, also in a small window. */
-const LONGEST = 85;
-
-/** What matters later often comes at the end. */
-function inShort(lines: string[]): string {
-  const text = lines.join(" ").replace(/\s+/g, " ").trim();
-  return text.length > LONGEST ? `${startOf(text, 34)}…${endOf(text, 50)}` : text;
 }
 
 /** What the author wrote down of the world, under a name or without one. */

@@ -1,3 +1,4 @@
+import type { Book, IdentityValue } from "../contract/library";
 import { textOf } from "../contract/loose-values";
 
 /** Puts values in the place of `{{key}}`; an unknown key stays as written. */
@@ -12,4 +13,14 @@ export function templateFiller(values: Map<string, string>): (template: unknown)
       charactersLeft -= value.length;
       return charactersLeft < 0 ? written : value;
     });
+}
+
+/** An opening text as it is read outside a save: a gap stands for what the player has not said of themselves. */
+export function readableOpening(text: string, { identityFields = [] }: Book, answers: IdentityValue[] = []): string {
+  const values = new Map<string, string>();
+  for (const { id, sourceKey = id, defaultValue } of identityFields) {
+    const value = answers.find(answer => answer.id === id)?.value || defaultValue || "……";
+    for (const key of [id, sourceKey]) values.set(key, value);
+  }
+  return interpolate(text, values);
 }

@@ -112,6 +112,15 @@ export function endOf(text: string, units: number): string {
   return text.slice(splitsCharacter(text, from) ? from + 1 : from);
 }
 
+/** Fifty scenes must leave room for the story, also in a small window. */
+const LONGEST_LINE = 85;
+
+/** A passage in a line. What matters later often comes at its end. */
+export function inShort(passage: string): string {
+  const text = passage.replace(/\s+/g, " ").trim();
+  return text.length > LONGEST_LINE ? `${startOf(text, 34)}…${endOf(text, 50)}` : text;
+}
+
 const splitsCharacter = (text: string, at: number): boolean => (text.codePointAt(at - 1) ?? 0) > 0xffff;
 
 /** The last letters of lines that end a sentence, with marks of emphasis behind them. */

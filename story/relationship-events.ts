@@ -54,6 +54,14 @@ export function relationshipText(raw: string | undefined): string {
   return withoutTags(lines, 600).replaceAll("&nbsp;", " ").replaceAll("&amp;", "&").trim();
 }
 
+const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d+|[A-F])[.、．:：)）])/;
+
+/** The same without what the player was offered at its end: only what has come to pass. */
+export function eventsIn(raw: string | undefined): string {
+  const lines = relationshipText(raw).split("\n");
+  return lines.slice(0, lines.findLastIndex(line => !OFFER.test(line)) + 1).join("\n");
+}
+
 interface EventLog {
   events: RelationshipEvent[];
   /** Each event once; nobody acts on themselves. */
@@ -182,10 +190,10 @@ const directedAction = new RegExp(`[向朝对替为](.{1,48}?)(?:轻轻|当面|�
 const hypothetical =
   /如果|假如|倘若|也许|可能会|打算|计划|想要|试图|希望|是否|并未|未曾|未能|尚未|并没有|没有|并非|并非是|不曾|似乎|据说|传闻|并不是|不再是|并不|想象|梦见|\b(?:might|would|could|did not|never)\b/i;
 const isDoubtful = (text: string): boolean => /[?？]/.test(text) || hypothetical.test(text);
-export const isReliable = (sentence: string): boolean => sentence.length <= 2000 && !isDoubtful(sentence);
+const isReliable = (sentence: string): boolean => sentence.length <= 2000 && !isDoubtful(sentence);
 
 /** A sentence keeps its marks. A numbered line is an offer to the player; its number's full stop ends no sentence. */
-export function cutSentences(text: string): string[] {
+function cutSentences(text: string): string[] {
   return text
     .split(/[\r\n\u2028\u2029；;]/)
     .flatMap(line => line.match(/\s*(?:\d+\.(?!\d))?[^。！？.!?]*(?:[。！？.!?][”」』]*)?/g) ?? [])

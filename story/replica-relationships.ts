@@ -4,15 +4,7 @@ import type { Character, RelationshipEvent, Save, Turn } from "../contract/libra
 import type { GraphEvent, RelationshipGraph } from "../contract/play";
 import { nameKeys, narrativeId, otherNames, peopleOf } from "./people";
 import { jsonIn, startOf } from "./plain-text";
-import {
-  cutSentences,
-  isReliable,
-  type Persons,
-  PLAYER,
-  persons,
-  readNarrative,
-  relationshipText,
-} from "./relationship-events";
+import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
 /** A character whom the player has met. */
 export interface Meeting {
@@ -59,31 +51,6 @@ export function directMeetings(save: Save): Meeting[] {
     }
   });
   return [...meetings.values()];
-}
-
-const SPOKEN = /“[^”]*”?|「[^」]*」?|『[^』]*』?|"[^"]*"?/g;
-const UNAWARE = /[不没未](?:知|晓|在|发现|发觉|察觉|注意|看|听|料|想)/;
-
-/**
- * Finds the sentences of a turn that begin with somebody's name, and so tell what they did. What others say and think of
- * them, and what happens without them, they can't know. A name of a single sign is a word, too: 雨, 白.
- */
-export function deedsOf(save: Save, character: Character): (turn: Turn) => string[] {
-  const people = castOf({ ...save, localCharacters: [...(save.localCharacters ?? []), character] }).people();
-  const name = character.name.trim();
-  const isDeed = (told: string) =>
-    people.person(told, "right") === name && !(name.length === 1 && told.replace(/^“+/, "").startsWith(name));
-  const deedsIn = (line: string) => {
-    const told = line.replace(SPOKEN, words => "“".repeat(words.length));
-    let end = 0;
-    return cutSentences(line).filter(sentence => {
-      const start = line.indexOf(sentence, end);
-      end = start + sentence.length;
-      return isDeed(told.slice(start, end)) && isReliable(sentence) && !UNAWARE.test(sentence);
-    });
-  };
-  return ({ text, replicaHideAnswer, relationshipTracking }) =>
-    replicaHideAnswer || relationshipTracking === false ? [] : relationshipText(text).split("\n").flatMap(deedsIn);
 }
 
 /** Who acted on whom in the whole save. `messageId` names the message in which the player reads a turn. */

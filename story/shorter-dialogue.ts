@@ -35,6 +35,7 @@ export function dialogueWindows() {
     model: string,
     messages: ModelMessage[],
     call: (messages: ModelMessage[]) => Promise<string>,
+    short?: ModelMessage[],
     triesLeft = 2,
   ): Promise<string> {
     try {
@@ -47,9 +48,11 @@ export function dialogueWindows() {
       const reason = error instanceof Error ? error.message : "";
       const isTooLong = reason.endsWith(INPUT_TOO_LONG);
       if (!isTooLong && !reason.endsWith(ONLY_THOUGHTS)) throw error;
-      if (triesLeft === 0 || messages.length < 3) throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
+      if (!short && (triesLeft === 0 || messages.length < 3))
+        throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
       if (isTooLong) noteEnding(model, lengthOf(messages));
-      return ask(model, newest(messages, lengthOf(messages.slice(1, -1)) / 2), call, triesLeft - 1);
+      if (short) return ask(model, short, call, undefined, triesLeft);
+      return ask(model, newest(messages, lengthOf(messages.slice(1, -1)) / 2), call, undefined, triesLeft - 1);
     }
   }
 
@@ -69,11 +72,21 @@ export function dialogueWindows() {
       limited.add(model);
       endings.delete(model);
     },
-    ask(model: string, messages: ModelMessage[], call: (messages: ModelMessage[]) => Promise<string>) {
+    ask(
+      model: string,
+      messages: ModelMessage[],
+      call: (messages: ModelMessage[]) => Promise<string>,
+      brief?: string,
+    ): Promise<string> {
       const { asked = 0, answersLeft = 0 } = endings.get(model) ?? {};
-      const room = asked * 0.75 - lengthOf([...messages.slice(0, 1), ...messages.slice(-1)]);
-      const isTooMuch = answersLeft > 0 && lengthOf(messages.slice(1, -1)) > room;
-      return ask(model, isTooMuch ? newest(messages, room) : messages, call);
+      const most = answersLeft > 0 ? asked * 0.75 : Infinity;
+      const [first, ...others] = messages;
+      const short: ModelMessage[] | undefined =
+        first && brief && brief !== first.content ? [{ ...first, content: brief }, ...others] : undefined;
+      if (short && lengthOf(messages) > most) return this.ask(model, short, call);
+      const room = most - lengthOf([...messages.slice(0, 1), ...messages.slice(-1)]);
+      const isTooMuch = lengthOf(messages.slice(1, -1)) > room;
+      return ask(model, isTooMuch ? newest(messages, room) : messages, call, short);
     },
   };
 }

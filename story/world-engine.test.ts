@@ -221,32 +221,31 @@ test("a branch keeps what belongs to its turns", () => {
   expect(() => branchFrom(save, "none", "一")).toThrow("找不到这段经历");
 });
 
-test("a bond remembers every meeting, with the passage that shows it where there is one", () => {
+test("whoever is taken along remembers the scenes that come along, as the story tells them", () => {
   const save = start();
   const bonds: Bond[] = [];
   expect(() => invite(bonds, save, "cheng")).toThrow("这个存档里还没有遇见该角色");
-  save.replicaMemory = { world_on: 0 };
-  const first = play(save, "登船");
-  play(save, "返回");
-  const second = play(save, "登船");
-  play(save, "返回");
-  save.replicaMemory = { world_on: 1 };
-  const third = play(save, "登船");
-  expect(invite(bonds, save, "cheng")).toMatchObject({
-    inviteTurn: third.id,
-    origin: { turnId: first.id, encounter: "旅人与阿澄在「船上」相遇。", excerpt: "船上的正文" },
+  const met = play(save, "登船");
+  const gift = extend(save, "问她要去哪里", "她叫你程砚，把哨子留给了你。\n1. 上岸\n2. 留下", "model", lastId(save));
+  const alone = extend(save, "上岸", "没有人来。", "model", lastId(save));
+  const scenes = [{ turnId: gift.id }, { turnId: met.id }];
+  expect(invite(bonds, save, "cheng", false, scenes)).toMatchObject({
+    inviteTurn: alone.id,
+    origin: { turnId: met.id, excerpt: "船上的正文" },
     memories: [
-      { text: "旅人与阿澄在「船上」相遇。", pinned: true, source: "相遇", turnId: first.id },
+      { text: "第2回合「船上」你：登船\n船上的正文", pinned: true, source: "相遇", turnId: met.id },
       {
-        text: "在「船上」再次与阿澄相遇。",
-        pinned: false,
+        text: "第3回合「船上」你：问她要去哪里\n她叫你程砚，把哨子留给了你。",
         source: "存档回合",
-        turnId: second.id,
-        excerpt: "船上的正文",
+        turnId: gift.id,
+        excerpt: gift.text,
       },
-      { text: "船上的正文", turnId: third.id, excerpt: "船上的正文" },
     ],
   });
+  const certain = invite([], save, "cheng").memories;
+  expect(certain.map(({ turnId }) => turnId)).toEqual([met.id]);
+  const [meeting] = invite([], save, "cheng", false, []).memories;
+  expect(meeting?.text).toMatch(/船上的正文|旅人与阿澄在「船上」相遇。/);
 });
 
 test("the author's memory of a meeting belongs to the author's scene, and to no other", () => {
@@ -254,66 +253,18 @@ test("the author's memory of a meeting belongs to the author's scene, and to no 
     const save = start();
     Object.assign(save.book.characters[0] ?? {}, { shared: "你们一起登船。" });
     meet(save);
-    return invite([], save, "cheng").memories.map(({ text }) => text);
+    return invite([], save, "cheng").memories.map(({ text }) => text.startsWith("你们一起登船。"));
   };
   const told = (save: Save) => extend(save, "问路", "阿澄把灯递给你。", "model", lastId(save));
-  expect(memoriesAfter(told)).toEqual(["阿澄把灯递给你。"]);
   const authored = (save: Save) => play(save, "登船");
-  expect(memoriesAfter(authored)).toEqual([expect.stringMatching(/^你们一起登船。/)]);
-  const both = memoriesAfter(save => [told(save), authored(save)]);
-  expect(both).toEqual(["阿澄把灯递给你。", expect.stringMatching(/^你们一起登船。/)]);
-});
-
-test("whoever is taken along knows the scene of the meeting, and what is told of them later", () => {
-  const save = start();
-  play(save, "登船");
-  extend(save, "上岸", "雾散了。阿澄叫你程砚，把哨子留给了你。灯灭了。", "model", lastId(save));
-  extend(save, "等", "没有人来。", "model", lastId(save));
-  const bond = invite([], save, "cheng");
-  expect(bond.memories.slice(1).map(({ text }) => text)).toEqual(["阿澄叫你程砚，把哨子留给了你。"]);
-  const knows = () => bondMessages(bond, "在吗？")[0]?.content.includes("「船上」的经过：船上的正文");
-  expect(knows()).toBe(true);
-  const [meeting] = bond.memories;
-  Object.assign(meeting ?? {}, { corrected: true });
-  expect(knows()).toBe(false);
-  Object.assign(meeting ?? {}, { corrected: false, text: "是你把灯递给她。" });
-  expect(knows()).toBe(false);
-});
-
-test("of a long scene, whoever is taken along knows the part in which they appear", () => {
-  const save = start();
-  play(save, "登船");
-  const bond = invite([], save, "cheng");
-  bond.origin.excerpt = `<style>灯</style>${"雾".repeat(3000)}阿澄来了。${"潮".repeat(3000)}`;
-  const told = bondMessages(bond, "在吗？")[0]?.content;
-  expect(told).toMatch(/的经过：雾{1000}阿澄来了。潮{995}\n/);
-});
-
-test("whoever is taken along knows nothing of what others say of them, or do without them", () => {
-  const save = start();
-  play(save, "登船");
-  const secrets = [
-    "“听着。阿澄是叛徒。别告诉她。”船长说。",
-    "你烧掉了阿澄的信。阿澄不知道这件事。如果阿澄来问，你会说谎。",
-    "<p>夜深了。</p><button>阿澄的舱房</button><button>阿澄睡了。</button>",
-  ];
-  for (const secret of secrets) extend(save, "等", secret, "model", lastId(save));
-  expect(invite([], save, "cheng").memories).toHaveLength(1);
-});
-
-test("whoever is taken along out of a long story remembers the author's scene and the latest ones", () => {
-  const save = start();
-  play(save, "登船");
-  play(save, "返回");
-  const again = play(save, "登船");
-  for (let night = 1; night <= 300; night++)
-    extend(save, "等", `阿澄把灯递给你，说起第${night}夜${"的雾".repeat(50)}。`, "model", lastId(save));
-  const { memories } = invite([], save, "cheng");
-  expect(memories[1]).toMatchObject({ turnId: again.id });
-  expect(memories.at(-1)).toMatchObject({ turnId: lastId(save) });
-  const length = memories.reduce((sum, { text }) => sum + text.length, 0);
-  expect(length).toBeGreaterThan(11_000);
-  expect(length).toBeLessThan(13_000);
+  expect(memoriesAfter(told)).toEqual([false]);
+  expect(memoriesAfter(authored)).toEqual([true]);
+  expect(memoriesAfter(save => [told(save), authored(save), play(save, "返回"), authored(save)])).toEqual([
+    false,
+    true,
+    false,
+  ]);
+  expect(memoriesAfter(save => (authored(save).replicaEditedAnswer = true))).toEqual([false]);
 });
 
 test("a save has one bond with a character, and more only when invited independently later", () => {

@@ -1,9 +1,11 @@
 import type { ModelMessage } from "../contract/bridge";
+import type { ChatRequest } from "../contract/chat";
 import { cloneTree } from "../contract/clone-tree";
 import type {
   Bond,
   BondMemory,
   Book,
+  Character,
   Choice,
   Effects,
   Flags,
@@ -14,17 +16,19 @@ import type {
   Turn,
 } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
-import { clamp, narratorMessages, type StoryPreferences } from "./narrator";
+import type { GuestScenes, SharedScene } from "../contract/play";
+import { tellMemories } from "./bond-memory";
+import { narratorMessages, type StoryPreferences } from "./narrator";
 import { aboutPerson, playerOf } from "./people";
 import { interpolate } from "./placeholders";
-import { endOf, startOf } from "./plain-text";
-import { relationshipText } from "./relationship-events";
+import { startOf } from "./plain-text";
 import { branchMemory } from "./replica-memory";
-import { deedsOf, directMeetings, type Meeting } from "./replica-relationships";
+import { directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
+import { offerScene, sceneAsKnown, scenesOf } from "./shared-scenes";
 import { playedConfig, siteConfig } from "./site-settings";
 import { generateSiteStory, type StoryRequest, siteAction, siteMessages, siteParams } from "./site-story";
-import { hasFreeAction, latestTurn, nodeAt, sceneEnded, sceneMode } from "./world-scene";
+import { hasFreeAction, isGenerated, latestTurn, nodeAt, sceneEnded, sceneMode } from "./world-scene";
 
 export { nodeAt } from "./world-scene";
 
@@ -73,16 +77,6 @@ function openingInputs(save: Save): Map<string, string> {
     if (sourceKey) inputs.set(sourceKey, value);
   }
   return inputs;
-}
-
-/** An opening text as it is read outside a save: a gap stands for what the player has not said of themselves. */
-export function readableOpening(text: string, { identityFields = [] }: Book, answers: IdentityValue[] = []): string {
-  const values = new Map<string, string>();
-  for (const { id, sourceKey = id, defaultValue } of identityFields) {
-    const value = answers.find(answer => answer.id === id)?.value || defaultValue || "……";
-    for (const key of [id, sourceKey]) values.set(key, value);
-  }
-  return interpolate(text, values);
 }
 
 export const openingOf = (book: Book): StoryNode | undefined =>
@@ -226,81 +220,61 @@ export function dropUnfinishedTalk(copy: Save): void {
 /** The people met in a save, with the turns and passages that show it. */
 export const encountersIn = directMeetings;
 
-/**
- * What somebody remembers of the first meeting. The author's words tell of the author's scene, and not of one in which the
- * story was told freely.
- */
-export function meetingText({ identity }: Save, { character, turn, visits }: Meeting): string {
-  const shared = turn.encounters.includes(character.id) ? character.shared : "";
-  return shared || evidenceIn(visits.get(turn)) || `${identity || "你"}与${character.name}在「${turn.title}」相遇。`;
+/** What the author made of a first meeting, for the scene as the author has written it. */
+const sharedIn = ({ id, shared }: Character, turn: Turn): string =>
+  (turn.encounters.includes(id) && !isGenerated(turn) && !turn.replicaEditedAnswer && shared) || "";
+
+/** What somebody remembers of the first meeting, in short. */
+export const meetingText = ({ identity }: Save, { character, turn, visits }: Meeting): string =>
+  sharedIn(character, turn) ||
+  startOf((visits.get(turn) ?? []).slice(0, 8).join("\n"), 2400) ||
+  `${identity || "你"}与${character.name}在「${turn.title}」相遇。`;
+
+/** The scenes in which the story says by itself that somebody meets the player. */
+const certainScenes = ({ visits }: Meeting): SharedScene[] => Array.from(visits.keys(), ({ id }) => ({ turnId: id }));
+
+/** What somebody could remember whom the player has met. */
+export const scenesWith = (save: Save, meeting: Meeting, connections: unknown[]): GuestScenes => ({
+  scenes: scenesOf(save).map(turn => offerScene(save, turn)),
+  certain: certainScenes(meeting),
+  left: connections.length > 0 ? save.turns.length : 0,
+});
+
+/** What somebody remembers of scenes that they were in, in the order of the story. */
+export function sceneMemories(save: Save, character: Character, scenes: SharedScene[]): BondMemory[] {
+  const ofAuthor = save.turns.find(turn => sharedIn(character, turn));
+  return scenesOf(save).flatMap(turn => {
+    const scene = scenes.find(({ turnId }) => turnId === turn.id);
+    const known = scene && sceneAsKnown(save, turn, scene.unseen);
+    if (!known) return [];
+    const text = turn === ofAuthor ? `${character.shared}\n${known}` : known;
+    return { id: uid(), text, pinned: false, source: "存档回合", turnId: turn.id, excerpt: turn.text };
+  });
 }
 
-/** Every message sends what somebody remembers: of a long story, so much of the latest. */
-const LONGEST_MEMORY = 12_000;
-
 /**
- * What somebody has gone through with the player since they met: the turns in which the two meet again, and those that tell
- * what they did. Stories told freely seldom say with whom somebody speaks.
+ * The bond with someone met in a save: the one that exists, or a new one at the end of the list, who remembers the scenes
+ * that come along. An independent invitation makes a bond of its own for every turn on which the story stands.
  */
-export function sharedScenes(save: Save, { character, turn, visits }: Meeting): Map<Turn, string[]> {
-  const deedsIn = deedsOf(save, character);
-  const later = save.turns.slice(save.turns.indexOf(turn) + 1);
-  const ofAuthor = later.find(({ encounters }) => encounters.includes(character.id));
-  let room = LONGEST_MEMORY;
-  const scenes = later
-    .map(one => [one, visits.get(one) ?? deedsIn(one)] as const)
-    .filter(([one, passages]) => visits.has(one) || passages.length > 0)
-    .reverse()
-    .filter(
-      ([one, passages]) => one === ofAuthor || (room -= evidenceIn(passages).length || one.title.length + 20) >= 0,
-    );
-  return new Map(scenes.reverse());
-}
-
-const evidenceIn = (passages: string[] = []): string => startOf(passages.slice(0, 8).join("\n"), 2400);
-
-/**
- * The bond with someone met in a save: the one that exists, or a new one at the end of the list. An independent
- * invitation makes a bond of its own for every turn on which the story stands.
- */
-export function invite(bonds: Bond[], save: Save, characterId: string, independent = false): Bond {
+export function invite(
+  bonds: Bond[],
+  save: Save,
+  characterId: string,
+  independent = false,
+  scenes?: SharedScene[],
+): Bond {
   const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
   if (!meeting) throw new Error("这个存档里还没有遇见该角色");
   const anchor = latestTurn(save);
-  const known = bonds.find(
-    bond =>
-      bond.saveId === save.id && bond.character.id === characterId && (!independent || bond.inviteTurn === anchor.id),
-  );
+  const known = knownBond(bonds, save, characterId, independent);
   if (known) {
     known.archived = false;
     return known;
   }
-  const { character, turn, visits } = meeting;
+  const { character, turn } = meeting;
   const encounter = meetingText(save, meeting);
-  const memories: BondMemory[] = [
-    {
-      id: uid(),
-      text: [...new Set([encounter, evidenceIn(visits.get(turn))])].filter(Boolean).join("\n"),
-      pinned: true,
-      source: "相遇",
-      turnId: turn.id,
-    },
-  ];
-  const scenes = sharedScenes(save, meeting);
-  // Whoever was met before in a story that was told freely remembers the author's scene, too.
-  const ofAuthor = [...scenes.keys()].find(({ encounters }) => encounters.includes(character.id));
-  for (const [scene, passages] of scenes) {
-    const seen = evidenceIn(passages);
-    const remembered = new Set([scene === ofAuthor && character.shared, seen].filter(Boolean));
-    memories.push({
-      id: uid(),
-      text: [...remembered].join("\n") || `在「${scene.title}」再次与${character.name}相遇。`,
-      source: "存档回合",
-      turnId: scene.id,
-      excerpt: seen || scene.text,
-      pinned: false,
-    });
-  }
+  const memories = sceneMemories(save, character, scenes ?? certainScenes(meeting));
+  const first = memories.find(({ turnId }) => turnId === turn.id);
   const now = stamp();
   const bond: Bond = {
     id: uid(),
@@ -315,7 +289,10 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
     inviteTitle: anchor.title,
     identityFields: cloneTree(save.identityFields ?? []),
     origin: { turnId: turn.id, title: turn.title, encounter, excerpt: turn.text },
-    memories,
+    memories: [
+      { ...first, id: uid(), text: first?.text ?? encounter, pinned: true, source: "相遇", turnId: turn.id },
+      ...memories.filter(memory => memory !== first),
+    ],
     messages: [],
     draft: "",
     createdAt: now,
@@ -325,42 +302,45 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
   return bond;
 }
 
+/** The bond that an invitation leads to, if there is one. */
+export const knownBond = (bonds: Bond[], save: Save, characterId: string, independent = false): Bond | undefined =>
+  bonds.find(
+    ({ saveId, character, inviteTurn }) =>
+      saveId === save.id && character.id === characterId && (!independent || inviteTurn === latestTurn(save).id),
+  );
+
 /** The prompt that continues a story after a free action. */
 export const storyMessages = (save: Save, action: string, preferences: StoryPreferences = {}): ModelMessage[] =>
   siteMessages(save, action, preferences) ?? narratorMessages(null, save, action, preferences);
 
-const LONGEST_SCENE = 2000;
-
-/** What was told of the first meeting; of a long text the part in which somebody appears. */
-function sceneOf({ character, origin }: Bond): string {
-  const text = relationshipText(origin.excerpt);
-  const from = clamp(text.indexOf(character.name) - LONGEST_SCENE / 2, 0, Math.max(0, text.length - LONGEST_SCENE));
-  return startOf(endOf(text, text.length - from), LONGEST_SCENE);
-}
+/** With every message goes so much of what somebody went through with the player. */
+const LONGEST_MEMORY = 12_000;
+/** The same for a model with a small window. */
+const BRIEF_MEMORY = 2400;
 
 /** The prompt that goes on with a private chat. */
-export function bondMessages(bond: Bond, text: string): ModelMessage[] {
-  const { character, identity, identityFields = [], memories, messages, origin } = bond;
+export function bondMessages(bond: Bond, text: string, room = LONGEST_MEMORY): ModelMessage[] {
+  const { character, identity, identityFields = [], memories, messages } = bond;
+  const letters = messages.filter(message => !message.excluded).slice(-40);
+  const asked = [...letters.slice(-2).map(letter => letter.text), text].join("\n");
   const told = memories.filter(memory => !memory.excluded);
-  const shared = told.map(memory => memory.text);
-  // Whoever was there also knows what they said themselves, unless the reader remembers it otherwise.
-  const knowsScene = told.some(
-    ({ turnId, source, text, corrected }) =>
-      turnId === origin.turnId && source === "相遇" && !corrected && text.startsWith(origin.encounter),
-  );
-  const scene = knowsScene && sceneOf(bond);
-  if (scene) shared.push(`「${origin.title}」的经过：${scene}\n（其中你只知道自己在场时看见和听见的。）`);
+  const shared = tellMemories(told, character.name, asked, room);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared.join("\n") || "无"}。身份细节：${details}`;
+  const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared || "无"}。身份细节：${details}`;
   return sendableMessages([
     { role: "system", content: system },
-    ...messages
-      .filter(message => !message.excluded)
-      .slice(-40)
-      .map(message => ({ role: message.role, content: message.text })),
+    ...letters.map(message => ({ role: message.role, content: message.text })),
     { role: "user", content: text },
   ]);
 }
+
+/** What asks a model for somebody's answer. */
+export const bondRequest = (bond: Bond, text: string): ChatRequest => ({
+  purpose: "bonds",
+  isDialogue: true,
+  messages: bondMessages(bond, text),
+  brief: bondMessages(bond, text, BRIEF_MEMORY)[0]?.content,
+});
 
 /**
  * Lets the model continue a story after a free action. The save stays as it is: the caller appends the answer with

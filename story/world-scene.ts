@@ -1,5 +1,6 @@
 import type { Save, StoryNode, Turn } from "../contract/library";
 import { isRecord } from "../contract/loose-values";
+import { readableOpening } from "./placeholders";
 
 // Validation asks for the mode before a book is checked, so both records may hold anything.
 interface Narrated {
@@ -24,6 +25,16 @@ export function choiceNumber(action: string): number | undefined {
   const [, number] = /^\s*(\d+)[.、。]?\s*$/.exec(action) ?? [];
   return number === undefined ? undefined : Number(number);
 }
+
+/** Authors and players write replies too. Who wrote those of a transcript isn't known; their file says that it was a model. */
+export const isGenerated = ({ kind, replicaRefreshStatus: refreshed }: Turn): boolean =>
+  kind === "model" || kind === "import" || refreshed === "generated" || refreshed === "same_result";
+
+/** The reply alone. A greeting, even an empty one, stands in the place of the opening's text. */
+export const tellingOf = ({ replicaOpening, turns, book, identityFields }: Save, index: number): string =>
+  index === 0 && replicaOpening !== undefined
+    ? readableOpening(replicaOpening, book, identityFields)
+    : (turns[index]?.text ?? "");
 
 /** The turn on which a story stands. */
 export function latestTurn(save: Pick<Save, "turns">): Turn {

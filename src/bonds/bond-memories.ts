@@ -1,4 +1,4 @@
-import type { Bond, BondMemory, BondMessage, Turn } from "../../contract/library";
+import type { Bond, BondMemory, BondMessage } from "../../contract/library";
 import { startOf } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 
@@ -66,11 +66,6 @@ export function keepTrait(bond: Bond, quote: string, trait: string): Change {
   const { excerpt = "", turnId } = bond.origin;
   if (!quote || !trait || !excerpt.includes(quote)) throw new Error("请引用上方原文，并填写你观察到的特点。");
   return addMemory(bond, { text: trait, source: "人物线索 · 玩家确认", turnId, excerpt: quote });
-}
-
-export function keepMeeting(bond: Bond, turn: Turn, text: string): Change {
-  if (!text) throw new Error("请写下双方实际知道的事实");
-  return addMemory(bond, { text, source: "存档回合", turnId: turn.id, excerpt: turn.text });
 }
 
 /** What goes into a card that others will read. */

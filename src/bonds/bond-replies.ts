@@ -1,7 +1,7 @@
 import type { Bond, BondMessage } from "../../contract/library";
 import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
-import { bondMessages, stamp, uid } from "../../story/world-engine";
+import { bondRequest, stamp, uid } from "../../story/world-engine";
 import { type Reply, workOf } from "./bonds-page";
 
 type Context = Pick<PageContext, "db" | "save" | "writes"> & { api: Pick<PageContext["api"], "chat"> };
@@ -43,8 +43,7 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
       savedAt = now();
       ctx.save(bond).catch(() => {});
     };
-    const messages = bondMessages(bond, text);
-    const answer = await ctx.api.chat({ purpose: "bonds", messages, isDialogue: true, signal, onChunk });
+    const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal, onChunk });
     if (signal.aborted) return;
     bond.replyDraft = answer;
     // What was dictated meanwhile is not part of what was sent.
@@ -68,8 +67,7 @@ export async function companionChat(ctx: Context, bond: Bond, text: string, abor
   begin(bond, abort).isElsewhere = true;
   try {
     const { signal } = abort;
-    const messages = bondMessages(bond, text);
-    const answer = await ctx.api.chat({ purpose: "bonds", messages, isDialogue: true, signal });
+    const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal });
     if (signal.aborted || bond.archived || !ctx.db.bonds.includes(bond)) throw new Error("对话已结束。");
     const at = stamp();
     await ctx.writes.turn(writes =>

@@ -1,14 +1,16 @@
 import type { Library, Save } from "../../contract/library";
+import type { SharedScene } from "../../contract/play";
 import { latestFirst } from "../../kit/dates";
 import { option, selectField, tick } from "../../kit/form-fields";
+import { askForScenes, wholeMeeting } from "../../kit/invitation";
 import { html, type Markup } from "../../kit/markup";
 import { findMeetings } from "../../kit/meetings";
 import type { PageContext } from "../../kit/page-context";
-import { passageOf, showTexts } from "../../kit/reply-text";
+import { showTexts } from "../../kit/reply-text";
 import { avatar, dialog } from "../../kit/world-ui";
 import { inviteFrom } from "../../library/invitations";
 import type { Meeting } from "../../story/replica-relationships";
-import { meetingText, sharedScenes } from "../../story/world-engine";
+import { knownBond, meetingText } from "../../story/world-engine";
 import { latestTurn } from "../../story/world-scene";
 import { livingSaves, pageOf, writeNext } from "./bonds-page";
 
@@ -56,11 +58,17 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
       <div class="bd-preview"></div>
       ${tick("independent", "在当前回合建立独立的关系副本")}`,
     async form => {
-      const { save, character } = chosen();
-      const bond = await inviteFrom(ctx, save, character.id, form.has("independent"));
-      Object.assign(pageOf(ctx.db), { activeId: bond.id, archived: false, tab: "chat" });
-      pageOf(ctx.db).redraw?.();
-      writeNext();
+      const { save, ...meeting } = chosen();
+      const { id } = meeting.character;
+      const isIndependent = form.has("independent");
+      const take = async (scenes?: SharedScene[]) => {
+        const bond = await inviteFrom(ctx, save, id, isIndependent, scenes);
+        Object.assign(pageOf(ctx.db), { activeId: bond.id, archived: false, tab: "chat" });
+        pageOf(ctx.db).redraw?.();
+        writeNext();
+      };
+      if (knownBond(ctx.db.bonds, save, id, isIndependent)) await take();
+      else askForScenes(ctx, save, meeting, take);
     },
     "打开vozi",
   );
@@ -113,12 +121,6 @@ function preview({ save, ...meeting }: Encounter): Markup {
       <blockquote translate="no">${meetingText(save, meeting)}</blockquote>
       <p translate="no">${character.description}</p>
       <p class="l-muted"><span>邀请于第 ${save.turns.length} 回合</span> · <span translate="no">${latestTurn(save).title}</span></p>
-      <details class="bd-more">
-        <summary>查看相遇原文和后续共同经历</summary>
-        <div class="wr-prose" translate="no">${passageOf(turn.text)}${[...sharedScenes(save, meeting).keys()].map(
-          scene => html`<p>${scene.title} · ${scene.action}</p>`,
-        )}</div>
-        <p class="l-muted">这里没有列出的共同经历，之后可以在vozi的「共同记忆」里选入。</p>
-      </details>
+      ${wholeMeeting(meeting)}
     </div>`;
 }

@@ -7,7 +7,7 @@ import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
 import { cardName } from "../../story/people";
 import { wholeSentences } from "../../story/plain-text";
-import { bondMessages, stamp, uid } from "../../story/world-engine";
+import { bondRequest, stamp, uid } from "../../story/world-engine";
 import { type Post, pageOf, showChange } from "./bonds-page";
 
 const DAY_MS = 86_400_000;
@@ -112,7 +112,6 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   // Until it has come: whatever ends its writing, the letter is due again a day later.
   const counted = { ...schedule, period, used, next: nextIn(1) };
   await writes.change(bond, { mail: counted });
-  const messages = bondMessages(bond, request(schedule.tokens));
   let isCut = false;
   const onCut = () => {
     isCut = true;
@@ -120,7 +119,7 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const maxTokens = schedule.tokens + ROOM_FOR_THOUGHTS;
   let answer: string;
   try {
-    answer = await api.chat({ purpose: "bonds", messages, isDialogue: true, maxTokens, onCut });
+    answer = await api.chat({ ...bondRequest(bond, request(schedule.tokens)), maxTokens, onCut });
   } catch (error) {
     if (failureText(error) !== MODEL_LOADING) throw error;
     // Nothing was written or paid for: the next check asks again, unless the schedule is another one now.

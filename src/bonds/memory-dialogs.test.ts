@@ -1,35 +1,30 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import type { Library } from "../../contract/library";
+import type { Bond } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
+import { createWrites } from "../../library/writes";
 import { smallLibrary, smallSave } from "../../story/fixtures";
+import { invite } from "../../story/world-engine";
 import { importLater } from "./memory-dialogs";
 
-test("whoever was met by name only later is remembered from the scenes before that too", () => {
-  const save = smallSave(["雾。", "她剥着橘子。", "“我叫阿榕。”"]);
-  const ctx = { db: smallLibrary({ saves: [save] }) } as PageContext;
-  importLater(ctx, { id: "rong", saveId: save.id, origin: { turnId: save.turns[2]?.id } } as Library["bonds"][number]);
-  const scenes = [...document.querySelectorAll("dialog[open] option")] as HTMLOptionElement[];
-  expect(scenes.map(({ value }) => value)).toEqual([save.turns[0]?.id, save.turns[1]?.id]);
-  document.querySelector("dialog")?.close();
-});
-
-test("words that were left about a scene belong to it also once the story has gone on", () => {
-  const save = smallSave(["相遇。", "一起看灯。"], { id: "harbour" });
-  const db: Library = smallLibrary({ saves: [save] });
-  const ctx = { db, save: async () => {} } as unknown as PageContext;
-  const bond = { id: "wen", saveId: save.id, origin: { turnId: save.turns[0]?.id } } as Library["bonds"][number];
-  const open = () => {
+test("scenes of before and of later come along without being written anew, each once", async () => {
+  const save = smallSave(["雾。", "她剥着橘子。", "闻舟把灯递给你。", "他说起弟弟。"]);
+  const bond = invite([], save, "wen");
+  const db = smallLibrary({ saves: [save], bonds: [bond] });
+  const ctx = { db, writes: createWrites(db, async () => {}) } as unknown as PageContext;
+  const offered = () => {
     importLater(ctx, bond);
-    const dialog = document.querySelector("dialog[open]") as HTMLDialogElement;
-    return { dialog, quote: dialog.querySelector("blockquote")?.textContent?.trim() };
+    return [...document.querySelectorAll<HTMLInputElement>("dialog[open] [name=scene]")];
   };
-  const { dialog, quote } = open();
-  expect(quote).toBe("一起看灯。");
-  (dialog.querySelector("textarea") as HTMLTextAreaElement).value = "他替我挡了风。";
-  dialog.close();
-  save.turns.push(...smallSave(["独自走开。"]).turns.map(turn => ({ ...turn, id: "later" })));
-  const again = open();
-  expect(again.dialog.querySelector("textarea")?.value).toBe("他替我挡了风。");
-  expect(again.quote).toBe("一起看灯。");
+  const scenes = offered();
+  expect(scenes.map(({ value }) => value)).toEqual(["turn-0", "turn-1", "turn-3"]);
+  for (const scene of scenes.slice(1)) scene.checked = true;
+  document.querySelector("form")?.requestSubmit();
+  await expect.poll(() => document.querySelector("dialog")).toBeNull();
+  expect(bond.memories.map(({ text }: Bond["memories"][number]) => text.split("\n").at(-1))).toEqual([
+    "闻舟把灯递给你。",
+    "她剥着橘子。",
+    "他说起弟弟。",
+  ]);
+  expect(offered().map(({ value }) => value)).toEqual(["turn-0"]);
 });

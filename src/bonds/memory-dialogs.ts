@@ -1,18 +1,19 @@
 import type { Bond, BondMemory, Turn } from "../../contract/library";
 import { asDanger, keepEntries } from "../../kit/dialogs";
-import { option, selectField, tick, trimmedEntry } from "../../kit/form-fields";
+import { tick, trimmedEntry } from "../../kit/form-fields";
+import { sceneDialog } from "../../kit/invitation";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { passageOf, plainProse, showTexts } from "../../kit/reply-text";
 import { avatar, dialog, field, when } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
-import { startOf } from "../../story/plain-text";
+import { offerScene, scenesOf } from "../../story/shared-scenes";
+import { sceneMemories } from "../../story/world-engine";
 import {
   addMemory,
   correctMemory,
   isPromise,
-  keepMeeting,
   keepMessage,
   keepTrait,
   memoryOf,
@@ -148,41 +149,29 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
 export function importLater(ctx: PageContext, bond: Bond): void {
   const save = sourceSave(ctx.db, bond);
   if (!save) throw new Error("来源存档已移除，无法再选择后续经历");
-  const { turnId: metIn } = bond.origin;
-  if (!save.turns.some(({ id }) => id === (bond.inviteTurn ?? metIn)))
-    throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
-  // Scenes often call somebody only 他 or 她, also before their name is told. Whoever was there knows which ones the two shared.
-  const scenes = save.turns.filter(({ id, replicaHideAnswer }) => id !== metIn && !replicaHideAnswer);
+  const isKnown = ({ id, text }: Turn) =>
+    bond.memories.some(({ turnId, excerpt }) => turnId === id && excerpt === text);
+  const invited = save.turns.findIndex(({ id }) => id === (bond.inviteTurn ?? bond.origin.turnId));
+  if (invited < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
+  const scenes = scenesOf(save).filter(turn => !isKnown(turn));
   if (scenes.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
-  // The opened list is as wide as its longest line, and would reach out of the screen with its scroll bar.
-  const nameOf = ({ title, action }: Turn) => startOf([title, action].filter(Boolean).join(" · "), 50);
-  const box = dialog(
-    "带入后续经历",
-    html`
-      <p class="l-muted">请选择同一分支中与对方亲历的片段，并核对拟带入的事实。</p>
-      ${selectField("turn", "来源回合", html`${scenes.map(turn => option(turn.id, nameOf(turn), false, "no"))}`)}
-      <blockquote class="bd-excerpt" translate="no"></blockquote>
-      ${field("text", "双方实际知道的共同经历", "", true)}`,
-    async form => {
-      const turn = scenes.find(({ id }) => id === form.get("turn"));
-      if (!turn) return;
-      await ctx.writes.turn(writes => writes.change(bond, keepMeeting(bond, turn, trimmedEntry(form, "text"))));
+  sceneDialog(ctx, save, bond.character, {
+    title: "带入后续经历",
+    body: html`<p class="l-muted">请选择同一分支中与对方亲历的片段，并核对拟带入的事实。</p>`,
+    offer: {
+      scenes: scenes.map(turn => offerScene(save, turn)),
+      certain: [],
+      left: ctx.db.settings.connections.length > 0 ? save.turns.length : 0,
+      from: 1 + Math.max(invited, save.turns.findLastIndex(isKnown)),
+    },
+    submitLabel: "加入共同记忆",
+    async take(chosen) {
+      const memories = sceneMemories(save, bond.character, chosen);
+      if (memories.length === 0) throw new Error("请先勾选对方在场的场景。");
+      await ctx.writes.turn(writes => writes.change(bond, { memories: [...bond.memories, ...memories] }));
       showNewest(ctx, bond);
     },
-    "加入共同记忆",
-  );
-  const select = box.querySelector("select") as HTMLSelectElement;
-  const quote = box.querySelector("blockquote") as HTMLElement;
-  const show = () => {
-    quote.innerHTML = String(passageOf(scenes.find(({ id }) => id === select.value)?.text ?? ""));
-    showTexts(box);
-  };
-  select.addEventListener("change", show);
-  // Words that were left here come again with the turn that they are about. Without any, the newest is chosen.
-  select.value = "";
-  keepEntries(ctx, box, bond.id);
-  select.value ||= scenes.at(-1)?.id ?? "";
-  show();
+  });
 }
 
 /** A few shared memories to look at, or to keep as a picture. */

@@ -1,7 +1,9 @@
 import type { Save } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
+import type { SharedScene } from "../../contract/play";
 import { keepEntries } from "../../kit/dialogs";
 import { option, selectField, trimmedEntry } from "../../kit/form-fields";
+import { askForScenes } from "../../kit/invitation";
 import { element, html } from "../../kit/markup";
 import type { PageContext, ReaderNav } from "../../kit/page-context";
 import { plainProse, showTexts } from "../../kit/reply-text";
@@ -14,9 +16,8 @@ import {
   branchFrom,
   encountersIn,
   extend,
-  meetingText,
+  knownBond,
   nodeAt,
-  sharedScenes,
   uid,
 } from "../../story/world-engine";
 import { hasFreeAction, latestTurn, standsAt } from "../../story/world-scene";
@@ -202,34 +203,13 @@ async function enterBranch(
 }
 
 /** Opens the chat with someone met in the save, or asks whether there should be one. */
-export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string): void {
-  const known = ctx.db.bonds.find(bond => bond.saveId === save.id && bond.character.id === characterId);
-  if (known && !known.archived) {
-    ctx.openBond(known.id);
-    return;
-  }
+export async function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string): Promise<void> {
+  const take = async (scenes?: SharedScene[]) => {
+    const bond = await inviteFrom(ctx, save, characterId, false, scenes);
+    ctx.openBond(bond.id);
+  };
+  if (knownBond(ctx.db.bonds, save, characterId)) return take();
   const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
   if (!meeting) throw new Error("尚未在此存档遇见这名角色");
-  const { character, turn } = meeting;
-  const later = [...sharedScenes(save, meeting).keys()];
-  const box = dialog(
-    `邀请${character.name}`,
-    html`
-      <p translate="no">${character.description}</p>
-      <p class="l-muted"><span translate="no">${save.name}</span> · <span>玩家身份：</span><span translate="no">${save.identity}</span> · <span>邀请于第 ${save.turns.length} 回合</span></p>
-      <details class="wr-source">
-        <summary>查看相遇原文和后续共同经历</summary>
-        ${told(save.book, turn)}
-        ${later.length > 0 && html`<div class="wr-prose">${later.map(({ title, action }) => html`<p>${title} · ${action}</p>`)}</div>`}
-        <p class="l-muted">这里没有列出的共同经历，之后可以在vozi的「共同记忆」里选入。</p>
-      </details>
-      <h3>共同记忆</h3>
-      <blockquote class="wr-memory">${meetingText(save, meeting)}</blockquote>`,
-    async () => {
-      const bond = await inviteFrom(ctx, save, characterId);
-      ctx.openBond(bond.id);
-    },
-    "建立羁绊",
-  );
-  showTexts(box);
+  askForScenes(ctx, save, meeting, take);
 }

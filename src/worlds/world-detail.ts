@@ -5,7 +5,8 @@ import { worldStyle } from "../../kit/world-atmosphere";
 import { lastTitle, titleClass, titleOf } from "../../kit/world-titles";
 import { bookArt, button, dotted, versionLabel, when } from "../../kit/world-ui";
 import { narration } from "../../service/novel-chapters";
-import { openingOf, readableOpening } from "../../story/world-engine";
+import { readableOpening } from "../../story/placeholders";
+import { openingOf } from "../../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
 import { turnNumber } from "./world-timelines";
 

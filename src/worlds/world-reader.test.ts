@@ -331,8 +331,9 @@ test("history is searched by text and by number, and opens at its end", async ()
 test("an archived bond is restored by inviting once more", async () => {
   const save = open();
   await press("tab", "people");
-  await press("invite", "wen");
   ctx.openBond = vi.fn();
+  ctx.db.settings.connections = [];
+  await press("invite", "wen");
   await submit();
   expect(ctx.db.bonds).toHaveLength(1);
   const [bond] = ctx.db.bonds;
@@ -340,7 +341,7 @@ test("an archived bond is restored by inviting once more", async () => {
   open(save);
   expect(find("[data-act=invite]")?.textContent).toBe("打开聊天");
   await press("invite", "wen");
-  await submit();
+  await expect.poll(() => vi.mocked(ctx.openBond).mock.calls).toHaveLength(2);
   expect([ctx.db.bonds.length, bond?.archived]).toEqual([1, false]);
 });
 

@@ -1,0 +1,79 @@
+import type { GuestScenes, ScenesRead, SharedScene } from "../contract/play";
+import { failureText } from "./failures";
+import { tick } from "./form-fields";
+import { fill, html } from "./markup";
+import { button } from "./world-ui";
+
+export interface SceneOffer extends GuestScenes {
+  /** Who is to remember them. */
+  name: string;
+  /** Before this turn a model looks only when it is asked to. */
+  from?: number;
+  /** Lets a model look through the latest of the first `left` turns. */
+  find(left: number, signal: AbortSignal): Promise<ScenesRead>;
+}
+
+export interface SceneList {
+  /** The scenes that are ticked. */
+  chosen(): SharedScene[];
+  stop(): void;
+}
+
+/**
+ * Shows the scenes of a story to tick, for somebody who is to remember them. Where a model is connected it finds those in
+ * which they took part; what the player has ticked or taken out stays as it is.
+ */
+export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSearching: boolean) => void): SceneList {
+  const { name, scenes, certain, from = 0, find } = offer;
+  const found = new Map(certain.map(scene => [scene.turnId, scene]));
+  const rows = scenes.map(({ turnId, name, beginning }) => {
+    const label = html`<b translate="no">${name}</b><small translate="no">${beginning}</small>`;
+    return html`<li>${tick("scene", label, found.has(turnId), turnId)}</li>`;
+  });
+  fill(section, html`<p class="l-scene-search" role="status"></p><ul class="l-scene-list">${rows}</ul>`);
+  const status = section.querySelector(".l-scene-search") as HTMLElement;
+  const boxes = [...section.querySelectorAll<HTMLInputElement>("[name=scene]")];
+  const byHand = new Set<EventTarget | null>();
+  section.addEventListener("change", ({ target }) => byHand.add(target));
+
+  let { left } = offer;
+  let search: AbortController | undefined;
+  let failure = "";
+  const draw = () => {
+    onSearch(!!search);
+    const state = search
+      ? html`<span>正在请模型找出<span translate="no">${name}</span>在场的场景，还有 ${left} 个回合。</span>${button("stop", "停止", "", "text")}`
+      : html`<span class="${failure && "ui-error"}">${failure || "勾选的场景会成为共同记忆。"}</span>${
+          left > 0 && button("find", "请模型接着找", "", "text")
+        }${button("all", "全选", "", "text")}`;
+    fill(status, state);
+  };
+  const look = async (until: number) => {
+    const { signal } = (search = new AbortController());
+    failure = "";
+    try {
+      while (left > until && !signal.aborted) {
+        draw();
+        const read = await find(left, signal);
+        left = read.left;
+        for (const scene of read.scenes) found.set(scene.turnId, scene);
+        for (const box of boxes) if (!byHand.has(box)) box.checked = found.has(box.value);
+      }
+    } catch (error) {
+      if (!signal.aborted) failure = failureText(error);
+    }
+    search = undefined;
+    draw();
+  };
+  status.addEventListener("click", ({ target }) => {
+    const act = (target as Element).closest<HTMLElement>("[data-act]")?.dataset.act;
+    if (act === "stop") search?.abort();
+    if (act === "find") void look(0);
+    if (act === "all") for (const box of boxes) box.checked = true;
+  });
+  void look(from);
+  return {
+    chosen: () => boxes.filter(box => box.checked).map(({ value }) => found.get(value) ?? { turnId: value }),
+    stop: () => search?.abort(),
+  };
+}

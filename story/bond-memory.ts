@@ -1,0 +1,51 @@
+import type { BondMemory } from "../contract/library";
+import { inShort } from "./plain-text";
+
+/** Memories that hold a scene as the story tells it. What the player has corrected is the player's. */
+const isOfStory = ({ source, corrected }: BondMemory): boolean =>
+  !corrected && (source === "相遇" || source === "存档回合");
+
+/**
+ * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what
+ * has to do with the question, and what is new. Of the rest the latest is told in a line each.
+ */
+export function tellMemories(memories: BondMemory[], name: string, asked: string, room: number): string {
+  const ofPlayer = memories.filter(memory => !isOfStory(memory)).map(({ text }) => text);
+  const scenes = memories.filter(isOfStory);
+  if (scenes.length === 0) return ofPlayer.join("\n");
+  return [
+    `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的）：`,
+    ...tellScenes(scenes, asked, room),
+    ...(ofPlayer.length > 0 ? ["对方确认过的事，与上文不同时以此为准：", ...ofPlayer] : []),
+  ].join("\n");
+}
+
+/** A line for each of so many signs that are told word for word. */
+const SIGNS_FOR_A_LINE = 240;
+
+function tellScenes(scenes: BondMemory[], asked: string, room: number): string[] {
+  const matters = relevance(scenes, asked);
+  const worth = new Map(
+    scenes.map((scene, place) => [scene, (scene.pinned ? 100 : 0) + place / scenes.length + matters(scene)]),
+  );
+  const inFull = new Set<BondMemory>();
+  let left = room;
+  for (const scene of scenes.toSorted((one, other) => (worth.get(other) ?? 0) - (worth.get(one) ?? 0))) {
+    if (scene.text.length > left) continue;
+    inFull.add(scene);
+    left -= scene.text.length;
+  }
+  const inALine = new Set(scenes.filter(scene => !inFull.has(scene)).slice(-Math.floor(room / SIGNS_FOR_A_LINE)));
+  return scenes.flatMap(scene => (inFull.has(scene) ? scene.text : inALine.has(scene) ? inShort(scene.text) : []));
+}
+
+const words = new Intl.Segmenter("zh", { granularity: "word" });
+
+/** How much a scene has to do with a question: a word that only this one knows counts as much as being the newest. */
+function relevance(scenes: BondMemory[], asked: string): (scene: BondMemory) => number {
+  const terms = new Set(
+    Array.from(words.segment(asked), ({ segment }) => segment).filter(word => word.trim().length > 1),
+  );
+  const weights = Array.from(terms, term => [term, scenes.filter(({ text }) => text.includes(term)).length] as const);
+  return ({ text }) => weights.reduce((sum, [term, count]) => sum + (text.includes(term) ? 1 / count : 0), 0);
+}

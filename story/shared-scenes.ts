@@ -1,0 +1,113 @@
+import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import { compactJson } from "../contract/compact-json";
+import type { Character, Save, Turn } from "../contract/library";
+import { isWhole, recordsOf } from "../contract/loose-values";
+import type { OfferedScene, ScenesRead } from "../contract/play";
+import { aboutPerson } from "./people";
+import { endOf, jsonIn, startOf } from "./plain-text";
+import { eventsIn } from "./relationship-events";
+import { tellingOf } from "./world-scene";
+
+/** The scenes that somebody may have been in. Stories often call them only 他 or 她, also before their name is told. */
+export const scenesOf = ({ turns }: Pick<Save, "turns">): Turn[] => turns.filter(turn => !turn.replicaHideAnswer);
+
+export function offerScene(save: Save, turn: Turn): OfferedScene {
+  const place = save.turns.indexOf(turn);
+  const name = [`第 ${place + 1} 回合`, turn.title, turn.action].filter(Boolean).join(" · ");
+  const beginning = eventsIn(tellingOf(save, place)).replace(/\s+/g, " ");
+  return { turnId: turn.id, name: startOf(name, 80), beginning: startOf(beginning, 100) };
+}
+
+/** What an action is to whoever was there. */
+const acted = ({ action }: Turn): string[] => (action ? [`你：${action}\n`] : []);
+
+const sentences = new Intl.Segmenter("zh", { granularity: "sentence" });
+
+/** A scene sentence by sentence: joined, they are its text again. */
+function linesOf(save: Save, turn: Turn): string[] {
+  const told = eventsIn(tellingOf(save, save.turns.indexOf(turn)));
+  return [...acted(turn), ...Array.from(sentences.segment(told), ({ segment }) => segment)].filter(line => line.trim());
+}
+
+/** A scene this long is a chapter. What matters later often comes at its end. */
+const LONGEST_SCENE = 6000;
+
+/** A scene as somebody remembers it who was there: in the story's own words, without what they can't know. */
+export function sceneAsKnown(save: Save, turn: Turn, unseen: number[] = []): string {
+  const text = linesOf(save, turn)
+    .filter((_, place) => !unseen.includes(place))
+    .join("")
+    .trim();
+  const known = text.length > LONGEST_SCENE ? `${startOf(text, 2000)}…${endOf(text, LONGEST_SCENE - 2000)}` : text;
+  return known && `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」${known}`;
+}
+
+/** So much of a story is read at once: it fits into a small window. */
+const MOST_READ = 6000;
+/** Of what came before, so much tells who 他 and 她 are. */
+const LEAD = 400;
+
+const example = compactJson({ scenes: [{ scene: 12, unseen: [3, 4] }] });
+
+/**
+ * Lets a model read the latest of the first `end` turns: in which of them somebody took part, and what of those they can't
+ * know. Whoever wants all of a long story asks again with what is left.
+ */
+export async function readScenes(
+  save: Save,
+  character: Character,
+  end: number,
+  { chat, connectionId, signal }: { chat: Chat; connectionId?: string; signal?: AbortSignal },
+): Promise<ScenesRead> {
+  const read: { turn: Turn; number: number; lines: string[] }[] = [];
+  let left = Math.min(end, save.turns.length);
+  for (let length = 0; left > 0; left--) {
+    const turn = save.turns[left - 1];
+    if (!turn || turn.replicaHideAnswer) continue;
+    const lines = linesOf(save, turn);
+    length += lines.join("").length;
+    if (length > MOST_READ && read.length > 0) break;
+    read.unshift({ turn, number: left, lines });
+  }
+  if (read.length === 0) return { scenes: [], left };
+  const before = save.turns[left - 1];
+  const { name } = character;
+  const aliases = character.aliases ?? [];
+  const about = aboutPerson(character);
+  const system = [
+    `你为互动故事整理回忆：读下面的场景，找出「${name}」与玩家同场、亲身经历的那些。只看正文，不推测。`,
+    `${name}${aliases.length ? `（也叫${aliases.join("、")}）` : ""}：${about || "没有更多资料"}`,
+    `正文里的「你」是玩家；${name}常常只写作「他」或「她」，请按上下文判断。`,
+    `每句前面是编号。同场的每个场景写一项：scene 是场景号，unseen 是其中${name}不可能知道的句子编号，即玩家或别人没有说出口的心思、瞒着${name}做的事、${name}不在时发生的事、还没有发生的选项、面板与数值。没有就写空列表。${name}不在场的场景不要写。`,
+    `只返回 JSON：${example}`,
+  ].join("\n");
+  const scenes = read.map(({ turn, number, lines }) =>
+    [`场景 ${number}「${turn.title}」`, ...lines.map((line, place) => `${place} ${line.trim()}`)].join("\n"),
+  );
+  const lead = before && `（此前：…${endOf(eventsIn(before.text), LEAD)}）`;
+  const answer = await chat({
+    purpose: "bonds",
+    connectionId,
+    signal,
+    maxTokens: 1500 + ROOM_FOR_THOUGHTS,
+    messages: [
+      { role: "system", content: system },
+      { role: "user", content: [lead, ...scenes].filter(Boolean).join("\n\n") },
+    ],
+  });
+  const found = jsonIn(answer) as { scenes?: unknown } | null | undefined;
+  if (!Array.isArray(found?.scenes)) throw new Error("模型没有读出同场的场景，请重试，或自己勾选。");
+  const rows = recordsOf(found.scenes);
+  return {
+    left,
+    scenes: read.flatMap(({ turn, number, lines }) => {
+      const row = rows.find(({ scene }) => Number(scene) === number);
+      if (!row) return [];
+      const unseen = [row.unseen]
+        .flat()
+        .map(Number)
+        .filter(place => isWhole(place, 0, lines.length - 1));
+      return unseen.length < lines.length ? [{ turnId: turn.id, unseen }] : [];
+    }),
+  };
+}
