@@ -39,7 +39,7 @@ export function sceneAsKnown(save: Save, turn: Turn, unseen: number[] = []): str
     .join("")
     .trim();
   const known = text.length > LONGEST_SCENE ? `${startOf(text, 2000)}…${endOf(text, LONGEST_SCENE - 2000)}` : text;
-  return known && `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」${known}`;
+  return known && `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」\n${known}`;
 }
 
 /** So much of a story is read at once: it fits into a small window. */
@@ -75,7 +75,7 @@ export async function readScenes(
   const aliases = character.aliases ?? [];
   const about = aboutPerson(character);
   const system = [
-    `你为互动故事整理回忆：读下面的场景，找出「${name}」与玩家同场、亲身经历的那些。只看正文，不推测。`,
+    `你为互动故事整理回忆：读下面的场景，找出「${name}」与玩家同场、亲身经历的那些。只依据正文。`,
     `${name}${aliases.length ? `（也叫${aliases.join("、")}）` : ""}：${about || "没有更多资料"}`,
     `正文里的「你」是玩家；${name}常常只写作「他」或「她」，请按上下文判断。`,
     `每句前面是编号。同场的每个场景写一项：scene 是场景号，unseen 是其中${name}不可能知道的句子编号，即玩家或别人没有说出口的心思、瞒着${name}做的事、${name}不在时发生的事、还没有发生的选项、面板与数值。没有就写空列表。${name}不在场的场景不要写。`,

@@ -64,7 +64,11 @@ test("whoever was met can be taken along and written to the same evening, and re
   await page.locator(".bd-met", { hasText: "闻舟" }).click();
   await page.getByText("邀请于第 3 回合").waitFor();
   await driven.screenshot("bonds-invite");
+  service.reply('{"scenes":[{"scene":2,"unseen":[]},{"scene":3,"unseen":[]}]}');
   await press("打开vozi");
+  await expect.poll(() => page.locator(".l-scene-list :checked").count()).toBe(2);
+  await driven.screenshot("bonds-scenes");
+  await press("建立羁绊");
   await page.getByText("首次相遇").first().waitFor();
   await driven.screenshot("bonds-first");
 
@@ -103,10 +107,9 @@ test("whoever was met can be taken along and written to the same evening, and re
 
   // They went on together before the invitation, in a scene that doesn't name him.
   await press("选入之后的经历");
-  await page.getByText("去水文站确认低潮").waitFor({ state: "attached" });
-  await page.getByLabel("双方实际知道的共同经历").fill("一起等过低潮。");
+  await page.getByRole("checkbox", { name: "雨停在四点十七分" }).check();
   await press("加入共同记忆");
-  await page.locator(".bd-memories").getByText("一起等过低潮。").waitFor();
+  await page.locator(".bd-memories").getByText("码头的钟指着四点十七分。").waitFor();
 });
 
 test("a reply that is broken off stays with its person, and the letter can be sent again", async () => {

@@ -185,7 +185,7 @@ export function showMemoryCard(bond: Bond): void {
       <p class="l-muted" translate="no">${bond.title} · ${bond.origin.title}</p>
       ${
         memories.length
-          ? memories.map(({ text }) => html`<p translate="no">${text}</p>`)
+          ? memories.map(({ text }) => html`<p class="bd-remembered" translate="no">${text}</p>`)
           : html`<p>添加共同记忆后即可制作回忆卡。</p>`
       }
     </article>`,
@@ -203,7 +203,7 @@ export async function cardFromBond(ctx: PageContext, bond: Bond): Promise<void> 
     "从羁绊制作角色卡",
     html`
       <p>角色姓名、头像与设定会带入新卡。勾选你希望写入卡片并随导出分享的共同记忆。</p>
-      ${memories.map(({ id, text }) => tick(id, html`<span translate="no">${text}</span>`))}`,
+      ${memories.map(({ id, text }) => tick(id, html`<span class="bd-remembered" translate="no">${text}</span>`))}`,
     form => openBondCard(ctx, bond, redraw, sharedText(memories.filter(({ id }) => form.has(id)))),
     "创建并编辑",
   );
