@@ -128,6 +128,22 @@ test("a dialogue is asked again with its newer half where no room is left, and l
   await expect(calls.chat({ messages: said })).rejects.toThrow("本次材料过长");
 });
 
+test("a first message too long for a model is said in short, and from then on at once", async () => {
+  const sizes: number[] = [];
+  const { calls } = shell({}, async ({ messages: [first] }) => {
+    sizes.push(first?.content.length ?? 0);
+    if ((first?.content.length ?? 0) > 100) throw new Error("本次材料过长，请分段处理。");
+    return answer("记得。");
+  });
+  const asked = [
+    { role: "system" as const, content: "雾".repeat(900) },
+    { role: "user" as const, content: "还记得吗？" },
+  ];
+  for (let letters = 0; letters < 2; letters++)
+    expect(await calls.chat({ messages: asked, brief: "雾", isDialogue: true })).toBe("记得。");
+  expect(sizes).toEqual([900, 1, 1]);
+});
+
 test("what a slow model has written in time goes to whoever takes a cut reply", async () => {
   let thoughts = "";
   const { calls, db } = shell({}, async (_run, tell) => {
