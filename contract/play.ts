@@ -247,8 +247,14 @@ export interface ModelOffer {
   price: string;
 }
 
-/** The body of "/messages/edit". */
-export interface EditRequest {
+/** How a reply is to be written, and by whom. */
+export type WritingWishes = Pick<
+  ChatTurnRequest,
+  "model" | "provider" | "byok_id" | "params" | "memory_rounds" | "memory_boost"
+>;
+
+/** The body of "/messages/edit". The wishes are for the reply that is written anew. */
+export interface EditRequest extends WritingWishes {
   id: string;
   content: string;
   /** The text with which the correction began. Another one isn't replaced. */
@@ -256,10 +262,6 @@ export interface EditRequest {
   kind?: "query" | "answer";
   /** What the player says of themselves in the new words. */
   inputs?: Record<string, unknown>;
-  /** For the reply that is written anew. */
-  byok_id?: string;
-  model?: string;
-  provider?: string;
 }
 
 export type EditAnswer =

@@ -13,7 +13,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
 import { valuesIn } from "./intro-form";
 import { type PlayPlace, placeFields } from "./play-place";
-import { addToDraft, type Editing, modelFields, type Play, sameView } from "./play-state";
+import { addToDraft, type Editing, type Play, sameView, writingWishes } from "./play-state";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
 export async function editMessage(play: Play, { id, query }: MessageRow): Promise<void> {
@@ -57,7 +57,7 @@ export async function saveEdit(play: Play): Promise<void> {
   if (isReplaced && !(await askToReplace("保存并重新生成"))) return;
   const holds = sameView(play);
   const inputs = valuesIn(text, play.state.fields);
-  const body: EditRequest = { id, kind, content: text, before, inputs, ...modelFields(play) };
+  const body: EditRequest = { id, kind, content: text, before, inputs, ...writingWishes(play) };
   change(play, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
   const { signal } = (play.saving = new AbortController());
   try {

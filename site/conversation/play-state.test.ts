@@ -438,8 +438,15 @@ test("a failed edit keeps its words, and one that branches opens the branch", as
   await editMessage(play, action);
   change(play, { editing: play.state.editing && { ...play.state.editing, text: "烧掉信" } });
 
+  // What the reader has set holds for this reply, too.
+  change(play, { memoryRounds: 9, params: { temperature: 1.5 } });
+  const requests = site.record();
   site.order("POST /messages/edit", { refuse: [400, "请稍后再改。"], times: 1 });
   await saveEdit(play);
+  expect(requests.find(({ path }) => path === "/messages/edit")?.body).toMatchObject({
+    memory_rounds: 9,
+    params: { temperature: 1.5 },
+  });
   expect(play.state.editing).toMatchObject({ text: "烧掉信", isSaving: false });
   expect(play.state.alert).toBe("请稍后再改。");
 

@@ -9,6 +9,7 @@ import type {
   PlayConfig,
   UnfinishedRequest,
   WorldApp,
+  WritingWishes,
 } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { type UnsentLine, withoutPlayed } from "../../contract/unsent-line";
@@ -269,8 +270,15 @@ export function chosenModel({ model, models }: PlayState): ModelOffer | SiteMode
   );
 }
 
-/** Who is to write, as a request says it. */
-export function modelFields(play: Play): Pick<ChatTurnRequest, "model" | "provider" | "byok_id"> {
+/** What the reader has set for the next reply, as a request says it. */
+export const writingWishes = (play: Play): WritingWishes => ({
+  ...modelFields(play),
+  memory_boost: play.state.memoryBoost,
+  ...(play.state.memoryRounds > 0 && { memory_rounds: play.state.memoryRounds }),
+  ...(Object.keys(play.state.params).length > 0 && { params: play.state.params }),
+});
+
+function modelFields(play: Play): WritingWishes {
   const { ownModel, place, state } = play;
   if (ownModel) return { model: ownModel.model, provider: "byok", byok_id: ownModel.id };
   const chosen = chosenModel(state);

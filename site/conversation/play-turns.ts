@@ -17,7 +17,6 @@ import {
   dropStored,
   endIntro,
   joined,
-  modelFields,
   type Play,
   type PlayState,
   type PlayTask,
@@ -25,6 +24,7 @@ import {
   sameView,
   setDraft,
   tellOfStop,
+  writingWishes,
 } from "./play-state";
 
 /** Id of the row that shows an action until it has been stored. */
@@ -245,10 +245,7 @@ function turnFields(play: Play): ChatTurnRequest {
     app_id: place.id,
     conversation_id: state.openId,
     ...placeFields(place),
-    ...modelFields(play),
-    memory_boost: state.memoryBoost,
-    ...(state.memoryRounds > 0 && { memory_rounds: state.memoryRounds }),
-    ...(Object.keys(state.params).length > 0 && { params: state.params }),
+    ...writingWishes(play),
     response_mode: isStreamed ? "streaming" : "blocking",
   };
 }
