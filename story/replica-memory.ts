@@ -3,7 +3,8 @@ import type { MemoryRecord, Save, Turn } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
-import { peopleIn } from "./people";
+import { isCharacterCard } from "./book-kind";
+import { peopleIn, playerOf } from "./people";
 import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
 
@@ -105,7 +106,16 @@ export async function improveMemory(
   const memory = readMemory(save, factual);
   const { summary, summary_on } = readMemory(save, base);
   if (!summary_on || !valid()) return memory;
-  const exchange = `玩家：${excerptOf(turn.action, 2000)}\n作品：${excerptOf(turn.text, 3000)}`;
+  const [lead] = isCharacterCard(save.book) ? save.book.characters : [];
+  const before = save.turns[save.turns.findIndex(({ id }) => id === turn.id) - 1];
+  const exchange = [
+    `玩家是${playerOf(save)}。场景：${turn.title}。`,
+    before && `（此前：…${endOf(excerptOf(before.text, 16_000), 300)}）`,
+    `玩家：${excerptOf(turn.action, 2000)}`,
+    `${lead?.name ?? "作品"}：${excerptOf(turn.text, 3000)}`,
+  ]
+    .filter(Boolean)
+    .join("\n");
   let answer = "";
   try {
     answer = await chat({

@@ -308,8 +308,9 @@ describe("a continuation", () => {
       ["worlds", "2", undefined],
       ["worlds", "2", 500],
     ]);
-    expect(contents(calls[0])).toEqual(["构思点灯", "点灯"]);
-    expect(contents(calls[1])).toEqual(["检查提纲", "点灯"]);
+    // Who plans the scene has to know it.
+    expect(contents(calls[0])).toEqual([expect.stringMatching(/^构思点灯\n\n作品：雾港。/), "雾很浓。", "点灯"]);
+    expect(contents(calls[1])).toEqual([expect.stringMatching(/^检查提纲\n\n作品：雾港。/), "雾很浓。", "点灯"]);
     expect(calls[2]?.messages[0]?.content).toMatch(/^写出提纲\n\n/);
     expect(calls[2]?.messages.at(-1)?.content).toBe(
       "点灯\n\n\n【步骤「构思」输出】\n提纲\n【步骤「步骤2」输出】\n提纲",

@@ -93,15 +93,12 @@ export async function generateSiteStory(
   };
 
   const query = await rewriteSiteText(config, rawAction, "user", signal, startRegexWorker);
-  const workflow = await runWorkflow(config, rawAction, ask, connectionNamed);
+  const tell = (options: TellingOptions) => narratorMessages(config, save, query, preferences, options);
+  const workflow = await runWorkflow(config, rawAction, ask, connectionNamed, tell);
   const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
   const params = siteParams(config, preferences);
-  const messages = narratorMessages(config, save, query, preferences, {
-    ...workflow,
-    summary,
-    onLore: request.onLore,
-  });
+  const messages = tell({ ...workflow, summary, onLore: request.onLore });
 
   const { onChunk, onCut } = request;
   const answer = await ask({ messages, isDialogue: true, params, maxTokens: params.max_tokens, onChunk, onCut });
@@ -111,12 +108,16 @@ export async function generateSiteStory(
 /** As many calls as a task of the office may make. */
 const MOST_STEPS = 40;
 
-/** Runs the author's steps one after another. The last one isn't run: it becomes the prompt of the story itself. */
+/**
+ * Runs the author's steps one after another, each told as much of the story as its narrator. The last one isn't run: it
+ * becomes the prompt of the story itself.
+ */
 async function runWorkflow(
   config: WorkConfig,
   action: string,
   ask: Chat,
   connectionNamed: (name?: string) => string | undefined,
+  tell: (options: TellingOptions) => ModelMessage[],
 ): Promise<Pick<TellingOptions, "override" | "extra">> {
   const steps = config.workflow?.filter(step => step.enabled !== false) ?? [];
   const lastStep = steps.at(-1);
@@ -135,10 +136,8 @@ async function runWorkflow(
     const connectionId = connectionNamed(step.model);
     const output = await ask({
       ...(connectionId && { connectionId }),
-      messages: [
-        { role: "system", content: prompt },
-        { role: "user", content: action },
-      ],
+      messages: tell({ override: prompt }),
+      isDialogue: true,
     }).catch(nothingToAdd);
     if (output) inputs.set("prev", output);
     extra += `\n【步骤「${step.name || `步骤${index + 1}`}」输出】\n${inputs.get("prev")}`;
