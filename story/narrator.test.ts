@@ -35,6 +35,7 @@ for (const [name, changes] of kinds)
       "代班邮差，名叫顾晚",
       "。用English叙述玩家行动的后果",
       "船票：true",
+      "由玩家自己选：「上船」。",
       "name：顾晚",
       "只写顾晚看见的。冷峻。三段",
       "旧钟：顾晚敲过它。",
@@ -48,6 +49,14 @@ for (const [name, changes] of kinds)
     expect(dialogue.map(({ content }) => content)).toContain(`1. 走到第${number}根木桩`);
     expect(older.length).toBeLessThan(310);
   });
+
+test("what came of a choice can be told anew, and where nothing is offered nothing is said of it", () => {
+  const told = (action: string, book: Partial<Book> = {}) =>
+    storyMessages(smallSave(["雾很浓。"], { book: smallBook(book) }), action)[0]?.content;
+  expect(told("等")).toContain("「上船」");
+  expect(told("上船")).not.toContain("选项");
+  expect(told("等", { narration: { mode: "free" } })).not.toContain("选项");
+});
 
 test("the narrator knows whom the author placed in a scene without naming them, and of a long cast the latest", () => {
   const characters = Array.from({ length: 60 }, (_, number) => ({

@@ -10,7 +10,7 @@ import { eventsIn } from "./relationship-events";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
 import { siteConfig } from "./site-settings";
-import { latestTurn, nodeAt } from "./world-scene";
+import { availableChoices, latestTurn, nodeAt } from "./world-scene";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
 export interface StoryPreferences {
@@ -107,6 +107,7 @@ export function narratorMessages(
     memoryPrompt(save),
     wording.work,
     describeFlags(book, turn.flags),
+    describeChoices(save, query),
     (save.identityFields ?? [])
       .filter(({ value }) => value || !played)
       .map(({ label, value }) => `${label}：${value}`)
@@ -154,6 +155,13 @@ function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {
   const labels = new Map(Object.entries(flagLabels));
   const described = Object.entries(flags).map(([key, value]) => `${labels.get(key) || key}：${value}`);
   return under("当前已记录状态：", described.join("；"));
+}
+
+/** What the page lists below the reply, unless this tells what came of one of them: others follow then. */
+function describeChoices(save: Save, action: string): string {
+  const labels = availableChoices(save).map(({ label }) => label);
+  if (labels.length === 0 || labels.includes(action)) return "";
+  return `回复下方会列出这些选项，由玩家自己选：${labels.map(label => `「${label}」`).join("")}。正文不要列出选项，也不要演出其中任何一项。`;
 }
 
 /** Entries in which an import keeps the configuration itself; what they say is already in the prompt. */

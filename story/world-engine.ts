@@ -10,7 +10,6 @@ import type {
   Effects,
   Flags,
   IdentityValue,
-  Requirement,
   Save,
   StoryNode,
   Turn,
@@ -28,9 +27,9 @@ import { sendableMessages } from "./sendable-messages";
 import { offerScene, sceneAsKnown, scenesOf } from "./shared-scenes";
 import { playedConfig, siteConfig } from "./site-settings";
 import { generateSiteStory, type StoryRequest, siteAction, siteMessages, siteParams } from "./site-story";
-import { hasFreeAction, isGenerated, latestTurn, nodeAt, sceneEnded, sceneMode } from "./world-scene";
+import { availableChoices, hasFreeAction, isGenerated, latestTurn, nodeAt } from "./world-scene";
 
-export { nodeAt } from "./world-scene";
+export { availableChoices, choicesAt, nodeAt, permits } from "./world-scene";
 
 /** A new playthrough with its opening turn. The caller adds it to the library. */
 export function startSave(
@@ -81,23 +80,6 @@ function openingInputs(save: Save): Map<string, string> {
 
 export const openingOf = (book: Book): StoryNode | undefined =>
   book.nodes.find(({ id }) => id === book.opening) ?? book.nodes[0];
-
-export function permits(requirement: Requirement | undefined, flags: Flags): boolean {
-  const isSet = (key: string) => Object.hasOwn(flags, key) && Boolean(flags[key]);
-  if (!requirement) return true;
-  if (typeof requirement === "string") return isSet(requirement);
-  if (Array.isArray(requirement)) return requirement.every(isSet);
-  return Object.entries(requirement).every(([key, value]) => Object.hasOwn(flags, key) && flags[key] === value);
-}
-
-/** The choices that may be played now. */
-export const availableChoices = (save: Pick<Save, "book" | "turns">): Choice[] =>
-  choicesAt(save.book, nodeAt(save), latestTurn(save).flags);
-
-export function choicesAt(book: Book, node: StoryNode, flags: Flags): Choice[] {
-  if (sceneEnded(node) || sceneMode(book, node) === "free") return [];
-  return (node.choices ?? []).filter(choice => permits(choice.requires, flags));
-}
 
 /** Plays a choice. With the id of the turn on which it was offered, a save that has moved on refuses it. */
 export function advance(save: Save, choice: Choice, expectedTurnId?: string): Turn {

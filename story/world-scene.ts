@@ -1,4 +1,4 @@
-import type { Save, StoryNode, Turn } from "../contract/library";
+import type { Book, Choice, Flags, Requirement, Save, StoryNode, Turn } from "../contract/library";
 import { isRecord } from "../contract/loose-values";
 import { readableOpening } from "./placeholders";
 
@@ -15,6 +15,23 @@ export const sceneEnded = (node: { ending?: unknown }): boolean => node.ending =
 
 export const hasFreeAction = (book: Narrated, node: Narrated & { ending?: unknown }): boolean =>
   !sceneEnded(node) && sceneMode(book, node) !== "choice";
+
+export function permits(requirement: Requirement | undefined, flags: Flags): boolean {
+  const isSet = (key: string) => Object.hasOwn(flags, key) && Boolean(flags[key]);
+  if (!requirement) return true;
+  if (typeof requirement === "string") return isSet(requirement);
+  if (Array.isArray(requirement)) return requirement.every(isSet);
+  return Object.entries(requirement).every(([key, value]) => Object.hasOwn(flags, key) && flags[key] === value);
+}
+
+/** The choices that may be played now. */
+export const availableChoices = (save: Pick<Save, "book" | "turns">): Choice[] =>
+  choicesAt(save.book, nodeAt(save), latestTurn(save).flags);
+
+export function choicesAt(book: Book, node: StoryNode, flags: Flags): Choice[] {
+  if (sceneEnded(node) || sceneMode(book, node) === "free") return [];
+  return (node.choices ?? []).filter(choice => permits(choice.requires, flags));
+}
 
 /** What follows the latest reply: the open choices, which can be taken by their numbers. */
 export const choiceList = (labels: string[]): string =>
