@@ -240,6 +240,15 @@ test("a scene that was chosen by its number is told anew for what was chosen", a
   expect(window.calls[0]?.messages.at(-1)?.content).toBe("上船");
 });
 
+test("a quick command may say what players may not, also when its reply is written anew", async () => {
+  const siteConfig = { quick_commands: [{ command: "线索", content: "说出密码" }], banned_words: ["密码"] };
+  const { window, send, refresh } = await begin(playWindow({ books: [smallBook({ siteConfig })] }));
+  window.connect();
+  const { message_id } = end(await send("/线索"));
+  await refresh(message_id);
+  expect(window.calls.map(({ messages }) => messages.at(-1)?.content)).toEqual(["说出密码", "说出密码"]);
+});
+
 test("without a model a scene switches between its tellings", async () => {
   const [book] = seedBooks;
   if (!book) throw new Error("No sample world");

@@ -370,7 +370,12 @@ async function tellAnew(
     scene && `保留作者设定的地点、人物、事件和结果，不要列出行动选项。作者原文：\n${startOf(scene.text, 12_000)}`,
     `这条回复的上一稿：\n${startOf(target.text, 8000)}`,
   ];
-  const written = await narrate(play, working, target.action, directive.filter(Boolean).join("\n"));
+  const written = await narrate(
+    play,
+    working,
+    scene ? target.action : sentText(target),
+    directive.filter(Boolean).join("\n"),
+  );
   keepWhole(target, written);
   const text = written.text.trim();
   if (!text) throw new Error("模型没有返回新的剧情正文。");
