@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Book } from "../contract/library";
+import type { Book, Turn } from "../contract/library";
 import { smallBook, smallSave } from "./fixtures";
 import { siteMessages } from "./site-story";
 import { storyMessages } from "./world-engine";
@@ -72,6 +72,18 @@ test("the narrator knows whom the author placed in a scene without naming them, 
   expect(told().map(([, number]) => Number(number))).toEqual(Array.from({ length: 20 }, (_, index) => 59 - index));
   save.turns.push({ ...latestTurn(save), text: "有人站在窗边。", encounters: ["3"] });
   expect(told()[0]?.[1]).toBe("3");
+});
+
+test("the narrator still knows whom the player is with when they have long been only 他", () => {
+  const told = (changes: Partial<Turn>, book: Partial<Book> = {}) => {
+    const turns = [changes, ...Array.from({ length: 8 }, () => "他没有说话。")];
+    return storyMessages(smallSave(turns, { book: smallBook(book) }), "等他", { memory: 3 })[0]?.content;
+  };
+  const [quay] = smallBook().nodes;
+  expect(told({ text: "有人在等你。" })).toContain("闻舟：摆渡人。");
+  const nodes = quay ? [{ ...quay, encounters: [] }] : [];
+  expect(told({ text: "闻舟在等你。" }, { nodes })).toContain("闻舟：摆渡人。");
+  expect(told({ text: "有人在等你。" }, { nodes })).not.toContain("闻舟");
 });
 
 test("a summary takes the place of the scenes that it covers", () => {

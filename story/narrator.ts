@@ -69,8 +69,16 @@ export function narratorMessages(
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
+  const memory = memoryPrompt(save);
+  const digest = digestOf(turns, firstUnsummed, firstTold, room);
+  // Who is with the player may have been only "he" for long.
+  const earlier = {
+    action: "",
+    text: [memory, options.summary, digest].join(),
+    encounters: nodeAt(save).encounters ?? [],
+  };
   const notes = [
-    ...notesOnPeople(save, recent, query),
+    ...notesOnPeople(save, [earlier, ...recent], query),
     ...entries.filter(({ id }) => !settings || !isArchivedEntry(id)),
   ];
 
@@ -104,7 +112,7 @@ export function narratorMessages(
 
   const system = [
     ...(isOrdered ? ordered : [task]).map(({ text }) => text),
-    memoryPrompt(save),
+    memory,
     wording.work,
     describeFlags(book, turn.flags),
     describeChoices(save, query),
@@ -122,7 +130,7 @@ export function narratorMessages(
       .map(({ name, text, hidden }) => `${name}：${fill(text)}${hidden ? wording.remark(fill(hidden)) : ""}`)
       .join("\n"),
     under("较早的经历：", options.summary),
-    under("之前完成的事件（可按回合号核对）\n", digestOf(turns, firstUnsummed, firstTold, room)),
+    under("之前完成的事件（可按回合号核对）\n", digest),
   ];
   const user = [
     isOrdered ? "" : before.text,

@@ -62,17 +62,20 @@ function personOfCard(book: Book): Character | undefined {
 /** Of so many people a narrator is told at once: a long cast must leave room for the story. */
 const MOST_TOLD = 20;
 
+/** What can show that somebody is there. */
+type Scene = Pick<Turn, "action" | "text" | "encounters">;
+
 /**
- * What the narrator must know of those whom these turns or the action name, or whom the author placed there; of many, those
+ * What the narrator must know of those whom these scenes or the action name, or whom the author placed there; of many, those
  * who were seen last.
  */
 export function notesOnPeople(
   save: Save,
-  turns: Turn[],
+  earlier: Scene[],
   action: string,
 ): Pick<WorldEntry, "name" | "text" | "hidden">[] {
   const lead = personOfCard(save.book);
-  const scenes: Pick<Turn, "action" | "text" | "encounters">[] = [...turns, { action, text: "", encounters: [] }];
+  const scenes = [...earlier, { action, text: "", encounters: [] }];
   const occurs = keywordSearch();
   const lastSeen = ({ id, name, aliases }: Character) => {
     const names = [name, ...(aliases ?? [])].map(one => one.trim()).filter(Boolean);
