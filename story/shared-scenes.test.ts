@@ -24,7 +24,7 @@ test("a model tells in which scenes somebody took part, and they know nothing of
 });
 
 test("a long story is read from its end, as much at once as a small window holds", async () => {
-  const long = smallSave(Array.from({ length: 30 }, (_, at) => `${at}${"雾".repeat(998)}。`));
+  const long = smallSave(Array.from({ length: 30 }, (_, at) => `${at}${"雾".repeat(at === 9 ? 20_000 : 998)}。`));
   const lengths: number[] = [];
   const chat = async ({ messages }: ChatRequest) => {
     lengths.push(messages.reduce((sum, { content }) => sum + content.length, 0));

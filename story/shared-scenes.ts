@@ -18,19 +18,21 @@ export function offerScene(save: Save, turn: Turn): OfferedScene {
   return { turnId: turn.id, name: startOf(name, 80), beginning: startOf(beginning, 100) };
 }
 
+/** A scene this long is a chapter. What matters later often comes at its end. */
+const LONGEST_SCENE = 6000;
+const inRoom = (text: string): string =>
+  text.length > LONGEST_SCENE ? `${startOf(text, 2000)}…${endOf(text, LONGEST_SCENE - 2000)}` : text;
+
 /** What an action is to whoever was there. */
-const acted = ({ action }: Turn): string[] => (action ? [`你：${action}\n`] : []);
+const acted = ({ action }: Turn): string[] => (action ? [`你：${inRoom(action)}\n`] : []);
 
 const sentences = new Intl.Segmenter("zh", { granularity: "sentence" });
 
-/** A scene sentence by sentence: joined, they are its text again. */
+/** A scene sentence by sentence: joined, they are its text again, or the most of a long one. */
 function linesOf(save: Save, turn: Turn): string[] {
-  const told = eventsIn(tellingOf(save, save.turns.indexOf(turn)));
+  const told = inRoom(eventsIn(tellingOf(save, save.turns.indexOf(turn))));
   return [...acted(turn), ...Array.from(sentences.segment(told), ({ segment }) => segment)].filter(line => line.trim());
 }
-
-/** A scene this long is a chapter. What matters later often comes at its end. */
-const LONGEST_SCENE = 6000;
 
 /** A scene as somebody remembers it who was there: in the story's own words, without what they can't know. */
 export function sceneAsKnown(save: Save, turn: Turn, unseen: number[] = []): string {
@@ -38,8 +40,7 @@ export function sceneAsKnown(save: Save, turn: Turn, unseen: number[] = []): str
     .filter((_, place) => !unseen.includes(place))
     .join("")
     .trim();
-  const known = text.length > LONGEST_SCENE ? `${startOf(text, 2000)}…${endOf(text, LONGEST_SCENE - 2000)}` : text;
-  return known && `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」\n${known}`;
+  return text && `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」\n${text}`;
 }
 
 /** So much of a story is read at once: it fits into a small window. */
