@@ -1,5 +1,5 @@
 import type { BondMemory } from "../contract/library";
-import { inShort } from "./plain-text";
+import { endOf, inShort } from "./plain-text";
 
 /** Memories that hold a scene as the story tells it. What the player has corrected is the player's. */
 const isOfStory = ({ source, corrected }: BondMemory): boolean =>
@@ -26,7 +26,7 @@ const SIGNS_FOR_A_LINE = 240;
 function tellScenes(scenes: BondMemory[], asked: string, room: number): string[] {
   const matters = relevance(scenes, asked);
   const worth = new Map(
-    scenes.map((scene, place) => [scene, (scene.pinned ? 100 : 0) + place / scenes.length + matters(scene)]),
+    scenes.map((scene, place) => [scene, (scene.pinned ? 100 : 0) + place / scenes.length + (matters.get(scene) ?? 0)]),
   );
   const inFull = new Set<BondMemory>();
   let left = room;
@@ -41,11 +41,17 @@ function tellScenes(scenes: BondMemory[], asked: string, room: number): string[]
 
 const words = new Intl.Segmenter("zh", { granularity: "word" });
 
-/** How much a scene has to do with a question: a word that only this one knows counts as much as being the newest. */
-function relevance(scenes: BondMemory[], asked: string): (scene: BondMemory) => number {
-  const terms = new Set(
-    Array.from(words.segment(asked), ({ segment }) => segment).filter(word => word.trim().length > 1),
-  );
-  const weights = Array.from(terms, term => [term, scenes.filter(({ text }) => text.includes(term)).length] as const);
-  return ({ text }) => weights.reduce((sum, [term, count]) => sum + (text.includes(term) ? 1 / count : 0), 0);
+/** So much of what was said last shows what a question is about. */
+const LONGEST_QUESTION = 1000;
+
+/** How much scenes have to do with a question: a word that only one knows counts as much as being the newest. */
+function relevance(scenes: BondMemory[], asked: string): Map<BondMemory, number> {
+  const matters = new Map<BondMemory, number>();
+  const segments = Array.from(words.segment(endOf(asked, LONGEST_QUESTION)), ({ segment }) => segment);
+  for (const word of new Set(segments)) {
+    if (word.trim().length < 2) continue;
+    const known = scenes.filter(({ text }) => text.includes(word));
+    for (const scene of known) matters.set(scene, (matters.get(scene) ?? 0) + 1 / known.length);
+  }
+  return matters;
 }
