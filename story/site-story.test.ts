@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { type ChatRequest, ONLY_THOUGHTS } from "../contract/chat";
 import type { Book, SiteConfig, Turn } from "../contract/library";
 import { readSiteConfig } from "../contract/site-config";
@@ -316,6 +316,16 @@ describe("a continuation", () => {
     expect(calls[2]?.messages.at(-1)?.content).toBe(
       "点灯\n\n\n【步骤「构思」输出】\n提纲\n【步骤「步骤2」输出】\n提纲",
     );
+  });
+
+  test("draws its lore once, for the author's steps and for the story", async () => {
+    const world_book = ["晴", "雨"].map(content => ({ content, always: true, probability: 50, impact_scope: ["pre"] }));
+    const workflow = [{ prompt: "构思" }, { prompt: "写出" }];
+    const { calls, chat } = modelOf("提纲", "灯亮了。");
+    const random = vi.spyOn(Math, "random").mockReturnValueOnce(0.1).mockReturnValue(0.9);
+    await generateSiteStory(siteSave({ source_mode: "advanced", workflow, world_book }), "点灯", {}, { chat });
+    random.mockRestore();
+    expect(calls.map(call => contents(call)?.at(-1)?.slice(0, 5))).toEqual(["晴\n\n点灯", "晴\n\n点灯"]);
   });
 
   test("goes on without a summary when that fails, but not when it was stopped", async () => {

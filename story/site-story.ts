@@ -93,7 +93,10 @@ export async function generateSiteStory(
   };
 
   const query = await rewriteSiteText(config, rawAction, "user", signal, startRegexWorker);
-  const tell = (options: TellingOptions) => narratorMessages(config, save, query, preferences, options);
+  // The author's steps plan with the same entry that the narrator is told.
+  const chance = Math.random();
+  const tell = (options: TellingOptions) =>
+    narratorMessages(config, save, query, preferences, { random: () => chance, ...options });
   const workflow = await runWorkflow(config, rawAction, ask, connectionNamed, tell);
   const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
