@@ -9,25 +9,31 @@ const scene = (text: string, fields: Partial<BondMemory> = {}): BondMemory => ({
   ...fields,
 });
 
-test("what the player wrote or corrected holds over what was told", () => {
-  const told = tellMemories(
-    [
-      scene("他给你一只铜哨。"),
-      { id: "a", text: "哨子是银的。", source: "手动补充" },
-      scene("约在初四。", { corrected: true }),
-    ],
-    "闻舟",
-    "",
-    1000,
-  );
-  expect(told).toMatch(/他给你一只铜哨。\n对方确认过的事，与上文不同时以此为准：\n哨子是银的。\n约在初四。$/);
+const wen = { id: "wen", name: "闻舟", description: "" };
+
+test("what the player wrote or corrected holds over what was told, and it is clear who says 你", () => {
+  const memories = [
+    scene("他给你一只铜哨。"),
+    scene("约在初四。", { corrected: true }),
+    scene("你给我的哨子是银的。", { source: "手动补充" }),
+    scene("明天我来接你。", { source: "聊天消息", messageId: "letter" }),
+  ];
+  const messages = [{ id: "letter", role: "assistant" as const, text: "明天我来接你。", at: "" }];
+  expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
+    "他给你一只铜哨。",
+    "约在初四。（这一段由对方更正过，与别处不同时以此为准）",
+    "后来说定的事，与别处不同时以此为准：",
+    "对方说：你给我的哨子是银的。",
+    "闻舟说：明天我来接你。",
+  ]);
 });
 
 test("of a long story those scenes are told whole that are new or have to do with the question, the others in a line", () => {
   const scenes = Array.from({ length: 60 }, (_, at) =>
     scene(`第${at}夜，${at === 20 ? "他把哨子留给你" : "风很大"}。${"潮水涨了又退。".repeat(60)}第${at}夜完。`),
   );
-  const tellingOf = (question: string) => tellMemories(scenes, "闻舟", question, 4800).split("\n").slice(1);
+  const tellingOf = (question: string) =>
+    tellMemories({ character: wen, memories: scenes, messages: [] }, question, 4800).split("\n").slice(1);
   const isWhole = (lines: string[], night: number) => lines.includes(scenes[night]?.text ?? "");
   const asked = tellingOf("那只哨子还在吗？");
   expect([isWhole(asked, 20), isWhole(asked, 59), isWhole(asked, 30)]).toEqual([true, true, false]);

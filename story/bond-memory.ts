@@ -1,24 +1,33 @@
-import type { BondMemory } from "../contract/library";
+import type { Bond, BondMemory } from "../contract/library";
 import { endOf, inShort } from "./plain-text";
 
-/** Memories that hold a scene as the story tells it. What the player has corrected is the player's. */
-const isOfStory = ({ source, corrected }: BondMemory): boolean =>
-  !corrected && (source === "相遇" || source === "存档回合");
+/** Memories that hold a scene: what the story tells, or what the player made of it. */
+const isScene = ({ source }: BondMemory): boolean => source === "相遇" || source === "存档回合";
 
 /**
  * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what
  * has to do with the question, and what is new. Of the rest the latest is told in a line each.
  */
-export function tellMemories(memories: BondMemory[], name: string, asked: string, room: number): string {
-  const ofPlayer = memories.filter(memory => !isOfStory(memory)).map(({ text }) => text);
-  const scenes = memories.filter(isOfStory);
-  if (scenes.length === 0) return ofPlayer.join("\n");
+export function tellMemories(
+  { character: { name }, memories, messages }: Pick<Bond, "character" | "memories" | "messages">,
+  asked: string,
+  room: number,
+): string {
+  const told = memories.filter(({ excluded }) => !excluded);
+  const scenes = told.filter(isScene);
+  const others = told.filter(memory => !isScene(memory));
+  if (scenes.length === 0) return others.map(({ text }) => text).join("\n");
+  // Stories call the player 你, and in a talk each calls the other so.
+  const own = new Set(messages.flatMap(({ id, role }) => (role === "assistant" ? id : [])));
+  const said = others.map(({ messageId = "", text }) => `${own.has(messageId) ? name : "对方"}说：${text}`);
   return [
     `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的）：`,
     ...tellScenes(scenes, asked, room),
-    ...(ofPlayer.length > 0 ? ["对方确认过的事，与上文不同时以此为准：", ...ofPlayer] : []),
+    ...(said.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...said] : []),
   ].join("\n");
 }
+
+const CORRECTED = "（这一段由对方更正过，与别处不同时以此为准）";
 
 /** A line for each of so many signs that are told word for word. */
 const SIGNS_FOR_A_LINE = 240;
@@ -26,7 +35,10 @@ const SIGNS_FOR_A_LINE = 240;
 function tellScenes(scenes: BondMemory[], asked: string, room: number): string[] {
   const matters = relevance(scenes, asked);
   const worth = new Map(
-    scenes.map((scene, place) => [scene, (scene.pinned ? 100 : 0) + place / scenes.length + (matters.get(scene) ?? 0)]),
+    scenes.map((scene, place) => {
+      const isKept = scene.pinned || scene.corrected;
+      return [scene, (isKept ? 100 : 0) + place / scenes.length + (matters.get(scene) ?? 0)];
+    }),
   );
   const inFull = new Set<BondMemory>();
   let left = room;
@@ -36,7 +48,10 @@ function tellScenes(scenes: BondMemory[], asked: string, room: number): string[]
     left -= scene.text.length;
   }
   const inALine = new Set(scenes.filter(scene => !inFull.has(scene)).slice(-Math.floor(room / SIGNS_FOR_A_LINE)));
-  return scenes.flatMap(scene => (inFull.has(scene) ? scene.text : inALine.has(scene) ? inShort(scene.text) : []));
+  return scenes.flatMap(scene => {
+    const text = inFull.has(scene) ? scene.text : inALine.has(scene) && inShort(scene.text);
+    return text ? text + (scene.corrected ? CORRECTED : "") : [];
+  });
 }
 
 const words = new Intl.Segmenter("zh", { granularity: "word" });

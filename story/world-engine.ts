@@ -302,11 +302,10 @@ const BRIEF_MEMORY = 2400;
 
 /** The prompt that goes on with a private chat. */
 export function bondMessages(bond: Bond, text: string, room = LONGEST_MEMORY): ModelMessage[] {
-  const { character, identity, identityFields = [], memories, messages } = bond;
+  const { character, identity, identityFields = [], messages } = bond;
   const letters = messages.filter(message => !message.excluded).slice(-40);
   const asked = [...letters.slice(-2).map(letter => letter.text), text].join("\n");
-  const told = memories.filter(memory => !memory.excluded);
-  const shared = tellMemories(told, character.name, asked, room);
+  const shared = tellMemories(bond, asked, room);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
   const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared || "无"}。身份细节：${details}`;
   return sendableMessages([
