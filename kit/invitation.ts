@@ -25,6 +25,7 @@ export function sceneDialog(
   character: Character,
   { title, body, offer, submitLabel, take }: SceneDialog,
 ): void {
+  const { from = 0 } = offer;
   const box = dialog(title, html`${body}<section class="l-scenes"></section>`, () => take(list.chosen()), submitLabel);
   const submit = box.querySelector("[type=submit]") as HTMLButtonElement;
   const list = showScenes(
@@ -32,7 +33,8 @@ export function sceneDialog(
     {
       ...offer,
       name: character.name,
-      find: (left, signal) => readScenes(save, character, left, { chat: api.chat, signal }),
+      find: (left, signal) =>
+        readScenes(save, character, left, { chat: api.chat, signal, from: left > from ? from : 0 }),
     },
     isSearching => {
       submit.disabled = isSearching;

@@ -7,19 +7,19 @@ import { readScenes, sceneAsKnown } from "./shared-scenes";
 const wen: Character = { id: "wen", name: "闻舟", description: "摆渡人。" };
 const save = smallSave([
   "雾。",
-  { action: "跟着他", text: "他把铜哨放进你手心。你没有说自己怕水。\n1. 吹哨\n2. 收好" },
+  { action: "我怕水。我跟着他。", text: "他把铜哨放进你手心。你没有说自己怕水。\n1. 吹哨\n2. 收好" },
   { action: "去邮局", text: "“闻舟的事别告诉他。”她说。" },
 ]);
 
 test("a model tells in which scenes somebody took part, and they know nothing of what was kept from them", async () => {
-  const chat = vi.fn(async (_: ChatRequest) => '好的：{"scenes":[{"scene":2,"unseen":[2,9]},{"scene":7}]}');
+  const chat = vi.fn(async (_: ChatRequest) => '好的：{"scenes":[{"scene":2,"unseen":[0,3,9]},{"scene":7}]}');
   const { scenes, left } = await readScenes(save, wen, save.turns.length, { chat });
-  expect([scenes, left]).toEqual([[{ turnId: "turn-1", unseen: [2] }], 0]);
+  expect([scenes, left]).toEqual([[{ turnId: "turn-1", unseen: [0, 3] }], 0]);
   expect(chat.mock.calls[0]?.[0].messages[1]?.content).toContain(
-    "场景 2「码头」\n0 你：跟着他\n1 他把铜哨放进你手心。",
+    "场景 2「码头」\n0 你：我怕水。\n1 你：我跟着他。\n2 他把铜哨放进你手心。",
   );
   const known = save.turns[1] && sceneAsKnown(save, save.turns[1], scenes[0]?.unseen);
-  expect(known).toBe("第2回合「码头」\n你：跟着他\n他把铜哨放进你手心。");
+  expect(known).toBe("第2回合「码头」\n你：我跟着他。\n他把铜哨放进你手心。");
   await expect(readScenes(save, wen, 3, { chat: async () => "他都在。" })).rejects.toThrow("模型没有读出同场的场景");
 });
 
@@ -31,6 +31,9 @@ test("a long story is read from its end, as much at once as a small window holds
     return '{"scenes":[]}';
   };
   for (let left = long.turns.length; left > 0; ) ({ left } = await readScenes(long, wen, left, { chat }));
+  // What came before is not looked at again: the player may have taken it out.
+  expect(await readScenes(long, wen, 30, { chat, from: 28 })).toEqual({ scenes: [], left: 28 });
+  expect(lengths.pop()).toBeLessThan(3500);
   expect(lengths.length).toBeGreaterThan(4);
   expect(Math.max(...lengths)).toBeLessThan(7500);
 });

@@ -18,20 +18,24 @@ export function offerScene(save: Save, turn: Turn): OfferedScene {
   return { turnId: turn.id, name: startOf(name, 80), beginning: startOf(beginning, 100) };
 }
 
+/**
+ * A scene sentence by sentence. Of an action each says whose it is: players give something and keep a thought to
+ * themselves in one breath.
+ */
+function linesOf(save: Save, turn: Turn): string[] {
+  const told = eventsIn(tellingOf(save, save.turns.indexOf(turn)));
+  return [...sentencesOf(turn.action).map(sentence => `你：${sentence.trim()}\n`), ...sentencesOf(told)];
+}
+
 /** A scene this long is a chapter. What matters later often comes at its end. */
 const LONGEST_SCENE = 6000;
-const inRoom = (text: string): string =>
-  text.length > LONGEST_SCENE ? `${startOf(text, 2000)}…${endOf(text, LONGEST_SCENE - 2000)}` : text;
 
-/** What an action is to whoever was there. */
-const acted = ({ action }: Turn): string[] => (action ? [`你：${inRoom(action)}\n`] : []);
+const segmenter = new Intl.Segmenter("zh", { granularity: "sentence" });
 
-const sentences = new Intl.Segmenter("zh", { granularity: "sentence" });
-
-/** A scene sentence by sentence: joined, they are its text again, or the most of a long one. */
-function linesOf(save: Save, turn: Turn): string[] {
-  const told = inRoom(eventsIn(tellingOf(save, save.turns.indexOf(turn))));
-  return [...acted(turn), ...Array.from(sentences.segment(told), ({ segment }) => segment)].filter(line => line.trim());
+/** Joined, they are the text again, or the most of a long one. */
+function sentencesOf(text: string): string[] {
+  const most = text.length > LONGEST_SCENE ? `${startOf(text, 2000)}…${endOf(text, LONGEST_SCENE - 2000)}` : text;
+  return Array.from(segmenter.segment(most), ({ segment }) => segment).filter(sentence => sentence.trim());
 }
 
 /** A scene as somebody remembers it who was there: in the story's own words, without what they can't know. */
@@ -50,6 +54,14 @@ const LEAD = 400;
 
 const example = compactJson({ scenes: [{ scene: 12, unseen: [3, 4] }] });
 
+interface Reading {
+  chat: Chat;
+  connectionId?: string;
+  signal?: AbortSignal;
+  /** So many turns, from the first, aren't read. */
+  from?: number;
+}
+
 /**
  * Lets a model read the latest of the first `end` turns: in which of them somebody took part, and what of those they can't
  * know. Whoever wants all of a long story asks again with what is left.
@@ -58,11 +70,11 @@ export async function readScenes(
   save: Save,
   character: Character,
   end: number,
-  { chat, connectionId, signal }: { chat: Chat; connectionId?: string; signal?: AbortSignal },
+  { chat, connectionId, signal, from = 0 }: Reading,
 ): Promise<ScenesRead> {
   const read: { turn: Turn; number: number; lines: string[] }[] = [];
   let left = Math.min(end, save.turns.length);
-  for (let length = 0; left > 0; left--) {
+  for (let length = 0; left > from; left--) {
     const turn = save.turns[left - 1];
     if (!turn || turn.replicaHideAnswer) continue;
     const lines = linesOf(save, turn);
