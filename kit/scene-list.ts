@@ -56,7 +56,13 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
         draw();
         const read = await find(left, signal);
         left = read.left;
-        for (const scene of read.scenes) found.set(scene.turnId, scene);
+        for (const scene of read.scenes) {
+          found.set(scene.turnId, scene);
+          const unseen = scene.unseen?.length;
+          const note = unseen && html`<p class="s-note">其中 ${unseen} 句对方不知道，不会带入。</p>`;
+          const row = boxes.find(({ value }) => value === scene.turnId)?.closest("li");
+          row?.insertAdjacentHTML("beforeend", String(html`${note}`));
+        }
         for (const box of boxes) if (!byHand.has(box)) box.checked = found.has(box.value);
       }
     } catch (error) {

@@ -64,9 +64,10 @@ test("whoever was met can be taken along and written to the same evening, and re
   await page.locator(".bd-met", { hasText: "闻舟" }).click();
   await page.getByText("邀请于第 3 回合").waitFor();
   await driven.screenshot("bonds-invite");
-  service.reply('{"scenes":[{"scene":2,"unseen":[]},{"scene":3,"unseen":[]}]}');
+  service.reply('{"scenes":[{"scene":2,"unseen":[0]},{"scene":3,"unseen":[]}]}');
   await press("打开vozi");
   await expect.poll(() => page.locator(".l-scene-list :checked").count()).toBe(2);
+  expect(await page.locator(".l-scene-list .s-note").allInnerTexts()).toEqual(["其中 1 句对方不知道，不会带入。"]);
   await driven.screenshot("bonds-scenes");
   await press("建立羁绊");
   await page.getByText("首次相遇").first().waitFor();
