@@ -1,6 +1,6 @@
 import type { Bond, BondMemory, Turn } from "../../contract/library";
 import { asDanger, keepEntries } from "../../kit/dialogs";
-import { tick, trimmedEntry } from "../../kit/form-fields";
+import { textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { sceneDialog } from "../../kit/invitation";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -62,7 +62,7 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
 export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): void {
   const box = dialog(
     memory ? "更正共同记忆" : "添加共同记忆",
-    html`${field("text", "角色可以记住的事情", memory?.text, true)}${
+    html`${textField("text", "角色可以记住的事情", { value: memory?.text, required: true, rows: 4, face: "book" })}${
       memory?.messageId && html`<p class="l-muted">更正后，对方记得的是这里写下的内容，原消息不再发给模型。</p>`
     }`,
     async form => {
