@@ -37,3 +37,17 @@ test("a long story is read from its end, as much at once as a small window holds
   expect(lengths.length).toBeGreaterThan(4);
   expect(Math.max(...lengths)).toBeLessThan(7500);
 });
+
+test("a window that holds less is given the newer half", async () => {
+  const long = smallSave(Array.from({ length: 5 }, (_, at) => `${at}${"雾".repeat(998)}。`));
+  const asked = vi.fn(async ({ messages }: ChatRequest) => {
+    if ((messages[1]?.content.length ?? 0) > 3000) throw new Error("本次材料过长，请分段处理。");
+    return '{"scenes":[{"scene":5}]}';
+  });
+  expect(await readScenes(long, wen, 5, { chat: asked })).toEqual({
+    scenes: [{ turnId: "turn-4", unseen: [] }],
+    left: 3,
+  });
+  const never = async () => Promise.reject(new Error("本次材料过长，请分段处理。"));
+  await expect(readScenes(long, wen, 5, { chat: never })).rejects.toThrow("过长");
+});

@@ -1,4 +1,4 @@
-import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import { type Chat, type ChatRequest, INPUT_TOO_LONG, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, Save, Turn } from "../contract/library";
 import { isWhole, recordsOf } from "../contract/loose-values";
@@ -47,7 +47,7 @@ export function sceneAsKnown(save: Save, turn: Turn, unseen: number[] = []): str
   return text && `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」\n${text}`;
 }
 
-/** So much of a story is read at once: it fits into a small window. */
+/** So much of a story is read at once, and half of it where a model's window is smaller. */
 const MOST_READ = 6000;
 /** Of what came before, so much tells who 他 and 她 are. */
 const LEAD = 400;
@@ -98,7 +98,7 @@ export async function readScenes(
     [`场景 ${number}「${turn.title}」`, ...lines.map((line, place) => `${place} ${line.trim()}`)].join("\n"),
   );
   const lead = before && `（此前：…${endOf(eventsIn(before.text), LEAD)}）`;
-  const answer = await chat({
+  const request: ChatRequest = {
     purpose: "bonds",
     connectionId,
     signal,
@@ -107,7 +107,16 @@ export async function readScenes(
       { role: "system", content: system },
       { role: "user", content: [lead, ...scenes].filter(Boolean).join("\n\n") },
     ],
-  });
+  };
+  let answer: string;
+  try {
+    answer = await chat(request);
+  } catch (error) {
+    const isTooLong = error instanceof Error && error.message.endsWith(INPUT_TOO_LONG);
+    if (!isTooLong || read.length < 2) throw error;
+    const newer = read[Math.ceil(read.length / 2)]?.number ?? end;
+    return readScenes(save, character, end, { chat, connectionId, signal, from: newer - 1 });
+  }
   const found = jsonIn(answer) as { scenes?: unknown } | null | undefined;
   if (!Array.isArray(found?.scenes)) throw new Error("模型没有读出同场的场景，请重试，或自己勾选。");
   const rows = recordsOf(found.scenes);
