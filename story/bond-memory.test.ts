@@ -30,7 +30,9 @@ test("what the player wrote or corrected holds over what was told, and it is cle
 
 test("of a long story those scenes are told whole that are new or have to do with the question, the others in a line", () => {
   const scenes = Array.from({ length: 60 }, (_, at) =>
-    scene(`第${at}夜，${at === 20 ? "他把哨子留给你" : "风很大"}。${"潮水涨了又退。".repeat(60)}第${at}夜完。`),
+    scene(
+      `第${at}夜，${[20, 24, 28].includes(at) ? "他说起那只哨子" : "风很大"}。${"潮水涨了又退。".repeat(60)}第${at}夜完。`,
+    ),
   );
   const tellingOf = (question: string) =>
     tellMemories({ character: wen, memories: scenes, messages: [] }, question, 4800).split("\n").slice(1);

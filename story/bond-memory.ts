@@ -6,7 +6,7 @@ const isScene = ({ source }: BondMemory): boolean => source === "相遇" || sour
 
 /**
  * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what
- * has to do with the question, and what is new. Of the rest the latest is told in a line each.
+ * has to do with the question, and what is new. Of the rest the next are told in a line each.
  */
 export function tellMemories(
   { character: { name }, memories, messages }: Pick<Bond, "character" | "memories" | "messages">,
@@ -37,17 +37,19 @@ function tellScenes(scenes: BondMemory[], asked: string, room: number): string[]
   const worth = new Map(
     scenes.map((scene, place) => {
       const isKept = scene.pinned || scene.corrected;
-      return [scene, (isKept ? 100 : 0) + place / scenes.length + (matters.get(scene) ?? 0)];
+      return [scene, (isKept ? 100 : 0) + 1 / (scenes.length - place) + (matters.get(scene) ?? 0)];
     }),
   );
+  const byWorth = scenes.toSorted((one, other) => (worth.get(other) ?? 0) - (worth.get(one) ?? 0));
   const inFull = new Set<BondMemory>();
   let left = room;
-  for (const scene of scenes.toSorted((one, other) => (worth.get(other) ?? 0) - (worth.get(one) ?? 0))) {
+  for (const scene of byWorth) {
     if (scene.text.length > left) continue;
     inFull.add(scene);
     left -= scene.text.length;
   }
-  const inALine = new Set(scenes.filter(scene => !inFull.has(scene)).slice(-Math.floor(room / SIGNS_FOR_A_LINE)));
+  const rest = byWorth.filter(scene => !inFull.has(scene));
+  const inALine = new Set(rest.slice(0, room / SIGNS_FOR_A_LINE));
   return scenes.flatMap(scene => {
     const text = inFull.has(scene) ? scene.text : inALine.has(scene) && inShort(scene.text);
     return text ? text + (scene.corrected ? CORRECTED : "") : [];
@@ -59,14 +61,17 @@ const words = new Intl.Segmenter("zh", { granularity: "word" });
 /** So much of what was said last shows what a question is about. */
 const LONGEST_QUESTION = 1000;
 
-/** How much scenes have to do with a question: a word that only one knows counts as much as being the newest. */
+/**
+ * How much scenes have to do with a question: a word that only one knows counts as much as being the newest, and one that
+ * four know as much as being the one before.
+ */
 function relevance(scenes: BondMemory[], asked: string): Map<BondMemory, number> {
   const matters = new Map<BondMemory, number>();
   const segments = Array.from(words.segment(endOf(asked, LONGEST_QUESTION)), ({ segment }) => segment);
   for (const word of new Set(segments)) {
     if (word.trim().length < 2) continue;
     const known = scenes.filter(({ text }) => text.includes(word));
-    for (const scene of known) matters.set(scene, (matters.get(scene) ?? 0) + 1 / known.length);
+    for (const scene of known) matters.set(scene, (matters.get(scene) ?? 0) + 1 / Math.sqrt(known.length));
   }
   return matters;
 }
