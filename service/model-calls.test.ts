@@ -128,6 +128,18 @@ test("a dialogue is asked again with its newer half where no room is left, and l
   await expect(calls.chat({ messages: said })).rejects.toThrow("本次材料过长");
 });
 
+test("a long dialogue ends in an answer also where a window is very small", async () => {
+  const sizes: number[] = [];
+  const { calls } = shell({}, async ({ messages }) => {
+    sizes.push(messages.length);
+    if (messages.length > 4) throw new Error("本次材料过长，请分段处理。");
+    return answer("灯亮了。");
+  });
+  const said = Array.from({ length: 42 }, () => ({ role: "user" as const, content: "潮" }));
+  expect(await calls.chat({ messages: said, isDialogue: true })).toBe("灯亮了。");
+  expect(sizes).toEqual([42, 22, 12, 7, 4]);
+});
+
 test("a first message too long for a model is said in short, and from then on at once", async () => {
   const sizes: number[] = [];
   const { calls } = shell({}, async ({ messages: [first] }) => {

@@ -16,9 +16,9 @@ interface Ending {
 }
 
 /**
- * Asks models, and again with half of the dialogue where that leaves no room for an answer, twice at most. So a small
- * window ends no story. The oldest goes first; directions and lore, which stand before it, stay whole, and so does what
- * is asked. What was too much for a model isn't sent to it again soon.
+ * Asks models, and again with half of the dialogue where that leaves no room for an answer: as often as a service refuses
+ * it, and twice after nothing but thoughts. So a small window ends no story. The oldest goes first; directions and lore,
+ * which stand before it, stay whole, and so does what is asked. What was too much for a model isn't sent to it again soon.
  */
 export function dialogueWindows() {
   /** By model. */
@@ -48,11 +48,12 @@ export function dialogueWindows() {
       const reason = error instanceof Error ? error.message : "";
       const isTooLong = reason.endsWith(INPUT_TOO_LONG);
       if (!isTooLong && !reason.endsWith(ONLY_THOUGHTS)) throw error;
-      if (!short && (triesLeft === 0 || messages.length < 3))
+      if (!short && (messages.length < 3 || (triesLeft === 0 && !isTooLong)))
         throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
       if (isTooLong) noteEnding(model, lengthOf(messages));
       if (short) return ask(model, short, call, undefined, triesLeft);
-      return ask(model, newest(messages, lengthOf(messages.slice(1, -1)) / 2), call, undefined, triesLeft - 1);
+      const shorter = newest(messages, lengthOf(messages.slice(1, -1)) / 2);
+      return ask(model, shorter, call, undefined, isTooLong ? triesLeft : triesLeft - 1);
     }
   }
 
