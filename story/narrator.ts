@@ -84,13 +84,13 @@ export function narratorMessages(
 
   const narration = narrationOf(save);
   const style = fill(narration.style);
+  const mainPrompt = played && (fill(played.pre_prompt) || style);
   const length = textOf(preferences.length);
   const language = foreignLanguage(book);
   const scene = `玩家身份：${playerOf(save)}。当前章节：${turn.title}。`;
   const wording = played
     ? {
-        task:
-          options.override || fill(played.pre_prompt) || style || "作为互动叙事主持人，根据玩家的行动继续当前故事。",
+        task: options.override || mainPrompt || "作为互动叙事主持人，根据玩家的行动继续当前故事。",
         work: `作品：${book.title}。${scene}${language && `用${language}叙述玩家行动的后果。`}`,
         length: under("篇幅：", length),
         remark: (hidden: string) => `\n叙事参考（避免提前揭示）：${hidden}`,
@@ -120,7 +120,7 @@ export function narratorMessages(
       .filter(({ value }) => value || !played)
       .map(({ label, value }) => `${label}：${value}`)
       .join("；"),
-    [fill(narration.perspective), style === wording.task ? "" : style, fill(narration.structure), wording.length]
+    [fill(narration.perspective), style === mainPrompt ? "" : style, fill(narration.structure), wording.length]
       .filter(Boolean)
       .join("。"),
     under("【世界书】\n", fillRows(withContent(config.world_book))),

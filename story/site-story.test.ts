@@ -284,12 +284,14 @@ describe("a continuation", () => {
       { prompt: "检查{{prev}}" },
       { prompt: "写出{{prev}}" },
     ];
-    const save = siteSave({
+    const config = {
       source_mode: "advanced",
       workflow,
       model_name: "large",
+      pre_prompt: "讲到天亮。",
       completion_params: { max_tokens: 500 },
-    });
+    };
+    const save = siteSave(config, undefined, { narration: { style: config.pre_prompt } });
     const { calls, chat } = modelOf("提纲", new Error(ONLY_THOUGHTS), " 灯亮了。");
     const connections = [
       { id: "1", model: "small" },
@@ -313,6 +315,8 @@ describe("a continuation", () => {
     expect(contents(calls[0])).toEqual([expect.stringMatching(/^构思点灯\n\n作品：雾港。/), "雾很浓。", "点灯"]);
     expect(contents(calls[1])).toEqual([expect.stringMatching(/^检查提纲\n\n作品：雾港。/), "雾很浓。", "点灯"]);
     expect(calls[2]?.messages[0]?.content).toMatch(/^写出提纲\n\n/);
+    // The steps stand in the place of the main prompt.
+    expect(JSON.stringify(calls)).not.toContain("讲到天亮");
     expect(calls[2]?.messages.at(-1)?.content).toBe(
       "点灯\n\n\n【步骤「构思」输出】\n提纲\n【步骤「步骤2」输出】\n提纲",
     );
