@@ -92,7 +92,10 @@ test("a chat offers only what was asked for, and shows the model a form's whole 
 test("a model is told what an author has written beside the studio's settings, and what a card is", async () => {
   const calls: ChatRequest[] = [];
   const characters = [{ id: "wen", name: "闻舟", identity: "摆渡人", description: "寡言。", hidden: "左手缺一指。" }];
-  const worldEntries = [{ id: "salt", name: "盐街", text: "四十一户。", hidden: "少了两户。" }];
+  const worldEntries = [
+    { id: "salt", name: "盐街", text: "四十一户。", hidden: "少了两户。" },
+    { id: "source-configuration", name: "原始配置", text: '{"memory_limit":9}', visibility: "private" as const },
+  ];
   const book = smallBook({ characters, worldEntries });
   const drafts = [book, { ...book, id: "card", catalogKind: "character" as const }].map(
     book => ({ id: book.id, book, mode: "simple", updatedAt: "2026-01-01T00:00:00.000Z" }) as const,
@@ -106,6 +109,7 @@ test("a model is told what an author has written beside the studio's settings, a
   const [world = "", card = ""] = calls.map(({ messages }) => messages[1]?.content);
   for (const text of ["摆渡人", "寡言。", "左手缺一指。", "四十一户。", "少了两户。", "灯亮了。"])
     expect(world).toContain(text);
+  expect(world).not.toContain("memory_limit");
   expect([world, card].map(told => told.includes("角色卡"))).toEqual([false, true]);
 });
 

@@ -218,12 +218,10 @@ export const storyOf = (book: Book): Record<"people" | "entries" | "scenes", Fie
     hidden,
     shared,
   })),
-  entries: (book.worldEntries ?? []).map(({ name, keywords, text, hidden }) => ({
-    name,
-    keywords,
-    content: text,
-    hidden,
-  })),
+  // Those for the author alone are notes, whole old talks, and the settings that an import has brought along.
+  entries: (book.worldEntries ?? [])
+    .filter(({ visibility }) => visibility !== "private")
+    .map(({ name, keywords, text, hidden }) => ({ name, keywords, content: text, hidden })),
   scenes: book.nodes.filter(node => node !== openingOf(book)).map(({ title, text }) => ({ title, text })),
 });
 
