@@ -86,6 +86,12 @@ test("the narrator still knows whom the player is with when they have long been 
   expect(told({ text: "有人在等你。" }, { nodes })).not.toContain("闻舟");
 });
 
+test("only the first of the older turns is an opening, whatever a player has taken out", () => {
+  const turns = ["雾很浓。", { action: "", text: "钟响了。" }, { action: "敲钟", text: "" }, "灯亮了。"];
+  const told = storyMessages(smallSave(turns), "等", { memory: 1 })[0]?.content;
+  expect(told).toMatch(/\n第1回合 码头：开场；雾很浓。\n第2回合 码头：钟响了。\n第3回合 码头：敲钟$/);
+});
+
 test("a summary takes the place of the scenes that it covers", () => {
   const save = smallSave(["雾很浓。", "钟响了。", "灯亮了。", "船来了。"], { book: smallBook({ siteConfig: {} }) });
   const told = (summary: string, context?: number) =>

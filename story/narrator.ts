@@ -213,7 +213,10 @@ function digestOf(turns: Turn[], start: number, end: number, room: number): stri
   const lines: string[] = [];
   const latest = turns.slice(Math.max(start, end - 50), end).reverse();
   for (const [index, { title, action, text }] of latest.entries()) {
-    const line = `第${end - index}回合 ${title}：${inShort(action) || "开场"}；${inShort(eventsIn(text))}`;
+    const place = end - index;
+    // Only the first turn is an opening: of others a player has taken the action out.
+    const told = [inShort(action) || (place === 1 ? "开场" : ""), inShort(eventsIn(text))];
+    const line = `第${place}回合 ${title}：${told.filter(Boolean).join("；")}`;
     room -= line.length;
     if (room < 0 && lines.length > 0) break;
     lines.push(line);
