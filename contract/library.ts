@@ -374,6 +374,8 @@ export interface Bond {
   character: Character;
   inviteTurn?: string;
   inviteTitle?: string;
+  /** In which the story is told. Older bonds don't say it. */
+  language?: string;
   identityFields?: IdentityValue[];
   origin: { turnId: string; title: string; encounter: string; excerpt?: string };
   memories: BondMemory[];

@@ -88,6 +88,7 @@ test("the output language goes into a copy of the system message", async () => {
     storyMessages(save, "上船"),
     storyMessages(translated, "上船"),
     bondMessages(invite([], save, "wen"), "在吗？"),
+    bondMessages({ ...invite([], save, "wen"), language: "繁體中文" }, "在吗？"),
   ])
     expect(await sent(prompt as ModelMessage)).not.toContain("中文");
   expect(JSON.parse(await calls.chat({ messages }))).toHaveLength(2);

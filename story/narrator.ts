@@ -156,7 +156,8 @@ function narrationOf(save: Save): Omit<Narration, "mode"> {
 }
 
 /** The language in which the author tells the story, where that isn't Chinese. */
-const foreignLanguage = ({ language = "" }: Book): string => (/^(?:简体)?中文|^zh/i.test(language) ? "" : language);
+export const foreignLanguage = ({ language = "" }: Pick<Book, "language">): string =>
+  /^(?:简体)?中文|^zh/i.test(language) ? "" : language;
 
 /** What the choices of a story have come to, as its players see it. */
 function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {

@@ -437,4 +437,6 @@ test("a private chat knows the shared memories and the latest messages", () => {
   expect(messages).toHaveLength(42);
   expect(messages[1]?.content).toBe("15");
   expect(messages.at(-1)).toEqual({ role: "user", content: "在吗？" });
+  save.book.language = "English";
+  expect(bondMessages(invite([], save, "cheng"), "Hi")[0]?.content).toMatch(/^请用English扮演阿澄和/);
 });

@@ -17,7 +17,7 @@ import type {
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
 import { tellMemories } from "./bond-memory";
-import { narratorMessages, type StoryPreferences } from "./narrator";
+import { foreignLanguage, narratorMessages, type StoryPreferences } from "./narrator";
 import { aboutPerson, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { startOf } from "./plain-text";
@@ -269,6 +269,7 @@ export function invite(
     character: cloneTree(character),
     inviteTurn: anchor.id,
     inviteTitle: anchor.title,
+    language: save.book.language,
     identityFields: cloneTree(save.identityFields ?? []),
     origin: { turnId: turn.id, title: turn.title, encounter, excerpt: turn.text },
     memories: [
@@ -307,7 +308,7 @@ export function bondMessages(bond: Bond, text: string, room = LONGEST_MEMORY): M
   const asked = [...letters.slice(-2).map(letter => letter.text), text].join("\n");
   const shared = tellMemories(bond, asked, room);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared || "无"}。身份细节：${details}`;
+  const system = `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared || "无"}。身份细节：${details}`;
   return sendableMessages([
     { role: "system", content: system },
     ...letters.map(message => ({ role: message.role, content: message.text })),
