@@ -31,13 +31,13 @@ test("what the player wrote or corrected holds over what was told, and it is cle
 test("of a long story those scenes are told whole that are new or have to do with the question, the others in a line", () => {
   const scenes = Array.from({ length: 60 }, (_, at) =>
     scene(
-      `第${at}夜，${[20, 24, 28].includes(at) ? "他说起那只哨子" : "风很大"}。${"潮水涨了又退。".repeat(60)}第${at}夜完。`,
+      `第${at}夜，${[20, 24, 28].includes(at) ? "他给你起名半靴" : "风很大"}。${"潮水涨了又退。".repeat(60)}第${at}夜完。`,
     ),
   );
   const tellingOf = (question: string) =>
     tellMemories({ character: wen, memories: scenes, messages: [] }, question, 4800).split("\n").slice(1);
   const isWhole = (lines: string[], night: number) => lines.includes(scenes[night]?.text ?? "");
-  const asked = tellingOf("那只哨子还在吗？");
+  const asked = tellingOf("为什么叫我半靴？");
   expect([isWhole(asked, 20), isWhole(asked, 59), isWhole(asked, 30)]).toEqual([true, true, false]);
   expect(isWhole(tellingOf("今天冷吗？"), 20)).toBe(false);
   expect(asked.some(line => line.startsWith("第45夜") && line.length < 100)).toBe(true);

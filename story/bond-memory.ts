@@ -56,21 +56,21 @@ function tellScenes(scenes: BondMemory[], asked: string, room: number): string[]
   });
 }
 
-const words = new Intl.Segmenter("zh", { granularity: "word" });
-
 /** So much of what was said last shows what a question is about. */
 const LONGEST_QUESTION = 1000;
 
+/** Two Chinese characters side by side, or a word of other letters. No dictionary knows the names that a story gives. */
+const TERM = /(?=(\p{Script=Han}{2}))|(?<![^\s\p{P}\p{Script=Han}])([^\s\p{P}\p{Script=Han}]{2,})/gu;
+
 /**
- * How much scenes have to do with a question: a word that only one knows counts as much as being the newest, and one that
+ * How much scenes have to do with a question: a term that only one knows counts as much as being the newest, and one that
  * four know as much as being the one before.
  */
 function relevance(scenes: BondMemory[], asked: string): Map<BondMemory, number> {
   const matters = new Map<BondMemory, number>();
-  const segments = Array.from(words.segment(endOf(asked, LONGEST_QUESTION)), ({ segment }) => segment);
-  for (const word of new Set(segments)) {
-    if (word.trim().length < 2) continue;
-    const known = scenes.filter(({ text }) => text.includes(word));
+  const terms = Array.from(endOf(asked, LONGEST_QUESTION).matchAll(TERM), ([, pair, word]) => pair ?? word ?? "");
+  for (const term of new Set(terms)) {
+    const known = scenes.filter(({ text }) => text.includes(term));
     for (const scene of known) matters.set(scene, (matters.get(scene) ?? 0) + 1 / Math.sqrt(known.length));
   }
   return matters;
