@@ -32,6 +32,8 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
   });
   fill(section, html`<p class="l-scene-search" role="status"></p><ul class="l-scene-list">${rows}</ul>`);
   const status = section.querySelector(".l-scene-search") as HTMLElement;
+  // A model begins with the latest.
+  (section.querySelector(".l-scene-list") as Element).scrollTop = Number.MAX_SAFE_INTEGER;
   const boxes = [...section.querySelectorAll<HTMLInputElement>("[name=scene]")];
   const byHand = new Set<EventTarget | null>();
   section.addEventListener("change", ({ target }) => byHand.add(target));
@@ -58,10 +60,9 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
         left = read.left;
         for (const scene of read.scenes) {
           found.set(scene.turnId, scene);
-          const unseen = scene.unseen?.length;
-          const note = unseen && html`<p class="s-note">其中 ${unseen} 句对方不知道，不会带入。</p>`;
-          const row = boxes.find(({ value }) => value === scene.turnId)?.closest("li");
-          row?.insertAdjacentHTML("beforeend", String(html`${note}`));
+          const unseen = scene.unseen?.length ?? 0;
+          const row = unseen > 0 && boxes.find(({ value }) => value === scene.turnId)?.closest("li");
+          if (row) row.insertAdjacentHTML("beforeend", noteOn(unseen));
         }
         for (const box of boxes) if (!byHand.has(box)) box.checked = found.has(box.value);
       }
@@ -83,3 +84,5 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
     stop: () => search?.abort(),
   };
 }
+
+const noteOn = (unseen: number) => String(html`<p class="s-note">其中 ${unseen} 句对方不知道，不会带入。</p>`);

@@ -67,7 +67,8 @@ test("whoever was met can be taken along and written to the same evening, and re
   service.reply('{"scenes":[{"scene":2,"unseen":[0]},{"scene":3,"unseen":[]}]}');
   await press("打开vozi");
   await expect.poll(() => page.locator(".l-scene-list :checked").count()).toBe(2);
-  expect(await page.locator(".l-scene-list .s-note").allInnerTexts()).toEqual(["其中 1 句对方不知道，不会带入。"]);
+  const notes = await page.locator(".l-scene-list li").evaluateAll(rows => rows.map(row => row.lastChild?.textContent));
+  expect(notes.slice(1)).toEqual(["其中 1 句对方不知道，不会带入。", expect.stringMatching(/^第 3 回合/)]);
   await driven.screenshot("bonds-scenes");
   await press("建立羁绊");
   await page.getByText("首次相遇").first().waitFor();
