@@ -27,9 +27,10 @@ export function sceneDialog(
 ): void {
   const { from = 0 } = offer;
   const box = dialog(title, html`${body}<section class="l-scenes"></section>`, () => take(list.chosen()), submitLabel);
+  const section = box.querySelector(".l-scenes") as Element;
   const submit = box.querySelector("[type=submit]") as HTMLButtonElement;
   const list = showScenes(
-    box.querySelector(".l-scenes") as Element,
+    section,
     {
       ...offer,
       name: character.name,
@@ -42,6 +43,8 @@ export function sceneDialog(
   );
   box.addEventListener("close", list.stop);
   showTexts(box);
+  // In a low window they would lie below what is told of the meeting.
+  section.scrollIntoView({ block: "end" });
 }
 
 /** Asks what somebody met in a save is to remember who is taken along. */
