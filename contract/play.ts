@@ -358,6 +358,13 @@ export interface GuestScenes {
   left: number;
 }
 
+export interface ScenesToTake extends GuestScenes {
+  /** When the story changed last, ISO 8601, UTC. Sentences are counted as they stood then. */
+  changed_at: string;
+  /** This person has been invited from here before, and comes back with what they remember. */
+  existing: boolean;
+}
+
 export interface GuestInvited {
   name: string;
   bondId: string;

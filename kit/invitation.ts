@@ -33,7 +33,6 @@ export function sceneDialog(
     section,
     {
       ...offer,
-      name: character.name,
       find: (left, signal) =>
         readScenes(save, character, left, { chat: api.chat, signal, from: left > from ? from : 0 }),
     },

@@ -5,8 +5,6 @@ import { fill, html } from "./markup";
 import { button } from "./world-ui";
 
 export interface SceneOffer extends GuestScenes {
-  /** Who is to remember them. */
-  name: string;
   /** Before this turn a model looks only when it is asked to. */
   from?: number;
   /** Lets a model look through the latest of the first `left` turns. */
@@ -24,7 +22,7 @@ export interface SceneList {
  * which they took part; what the player has ticked or taken out stays as it is.
  */
 export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSearching: boolean) => void): SceneList {
-  const { name, scenes, certain, from = 0, find } = offer;
+  const { scenes, certain, from = 0, find } = offer;
   const found = new Map(certain.map(scene => [scene.turnId, scene]));
   const rows = scenes.map(({ turnId, name, beginning }) => {
     const label = html`<b translate="no">${name}</b><small translate="no">${beginning}</small>`;
@@ -41,21 +39,23 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
   let { left } = offer;
   let search: AbortController | undefined;
   let failure = "";
-  const draw = () => {
+  const draw = (until = 0) => {
     onSearch(!!search);
+    const hadFocus = status.contains(document.activeElement);
     const state = search
-      ? html`<span>正在请模型找出<span translate="no">${name}</span>在场的场景，还有 ${left} 个回合。</span>${button("stop", "停止", "", "text")}`
+      ? html`<span>正在请模型找出你们同场的场景 <bdi dir="ltr" translate="no">${offer.left - left} / ${offer.left - until}</bdi></span>${button("stop", "停止", "", "text")}`
       : html`<span class="${failure && "ui-error"}">${failure || "勾选的场景会成为共同记忆。"}</span>${
           left > 0 && button("find", "请模型接着找", "", "text")
         }${button("all", "全选", "", "text")}`;
     fill(status, state);
+    if (hadFocus) status.querySelector("button")?.focus();
   };
   const look = async (until: number) => {
     const { signal } = (search = new AbortController());
     failure = "";
     try {
       while (left > until && !signal.aborted) {
-        draw();
+        draw(until);
         const read = await find(left, signal);
         left = read.left;
         for (const scene of read.scenes) {
@@ -76,7 +76,7 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
     const act = (target as Element).closest<HTMLElement>("[data-act]")?.dataset.act;
     if (act === "stop") search?.abort();
     if (act === "find") void look(0);
-    if (act === "all") for (const box of boxes) box.checked = true;
+    if (act === "all") for (const box of boxes) byHand.add(Object.assign(box, { checked: true }));
   });
   void look(from);
   return {
@@ -85,4 +85,5 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
   };
 }
 
-const noteOn = (unseen: number) => String(html`<p class="s-note">其中 ${unseen} 句对方不知道，不会带入。</p>`);
+const noteOn = (unseen: number) =>
+  String(html`<p class="s-note"><span>对方不知道而不会带入的句子：</span>${unseen}</p>`);

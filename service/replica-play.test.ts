@@ -8,6 +8,8 @@ import type {
   GuestList,
   MemoryAnswer,
   MessagesAnswer,
+  ScenesRead,
+  ScenesToTake,
   WorldAnswer,
 } from "../contract/play";
 import { smallBook, smallSave } from "../story/fixtures";
@@ -142,6 +144,64 @@ test("somebody met is invited from where the story stands", async () => {
   expect(bond?.archived).toBe(false);
   await expect(invite({ characterId: "lin" })).rejects.toThrow("这个存档里还没有遇见该角色");
   await expect(invite({ anchor: "x" })).rejects.toThrow("存档已继续推进");
+});
+
+test("whoever is invited remembers the scenes that were chosen, of the story as it was read", async () => {
+  const turns = [{ text: "闻舟在岸边。", encounters: ["wen"] }, "他给你一只哨子。你没有信他。", "你独自走了。"];
+  const window = playWindow({ saves: [smallSave(turns)] });
+  window.connect();
+  const person = { conversation_id, characterId: "wen" };
+  const path = "/conversations/invite/scenes";
+  const offered = await window.get<ScenesToTake>(path, person);
+  expect(offered).toMatchObject({ certain: [{ turnId: "turn-0" }], left: 3, existing: false });
+  for (const left of [0, -1, "x", null, [2], {}])
+    expect(await window.post(path, { ...person, left })).toMatchObject({ scenes: [] });
+  expect(window.calls).toEqual([]);
+  window.answer = () => '{"scenes":[{"scene":2,"unseen":[2]}]}';
+  const { scenes, left } = await window.post<ScenesRead>(path, { ...person, left: offered.left });
+  expect([scenes, left]).toEqual([[{ turnId: "turn-1", unseen: [2] }], 0]);
+
+  const invite = (fields: object) =>
+    window.post<GuestInvited>("/conversations/invite", { ...person, anchor: "turn-2", scenes, ...fields });
+  const edit = { id: "save|turn-1|answer", content: "你没有信他。他给你一只哨子。" };
+  await window.post("/messages/edit", edit);
+  await expect(invite({ changed_at: offered.changed_at })).rejects.toMatchObject({
+    message: "故事刚刚有改动，请重新邀请并选择场景。",
+    status: 409,
+  });
+  const { changed_at } = await window.get<ScenesToTake>(path, person);
+  const nonsense = [
+    null,
+    "turn-2",
+    { turnId: {} },
+    { turnId: "gone", unseen: "x" },
+    { turnId: "turn-0", unseen: ["x"] },
+  ];
+  await invite({ changed_at, scenes: [...nonsense, { turnId: "turn-1", unseen: [1] }] });
+  const told = window.db.bonds[0]?.memories.map(({ text }) => text).join("\n");
+  expect(told).toContain("他给你一只哨子。");
+  expect(told).not.toMatch(/没有信他|独自/);
+  expect(await window.get(path, person)).toMatchObject({ existing: true });
+});
+
+const strangers: [who: string, members: object, message: string][] = [
+  ["somebody who wasn't met", { characterId: "lin" }, "这个存档里还没有遇见该角色"],
+  ["another book's story", { conversation_id: "other" }, "会话不存在或与作品不匹配。"],
+  ["no story", { conversation_id: "" }, "请选择当前作品的存档。"],
+  ["a draft's preview", { preview: "draft", app_id: "draft" }, "私有预览不能读写正式作品存档。"],
+];
+test.each(strangers)("no scene is told or read for %s", async (_who, members, message) => {
+  const draft: Draft = { id: "draft", updatedAt: "", mode: "simple", book: smallBook({ id: "draft" }) };
+  draft.replicaPreviewSaves = [smallSave([""], { book: draft.book })];
+  const other = smallSave([{ encounters: ["wen"] }], { id: "other", book: smallBook({ id: "other" }) });
+  const saves = [smallSave([{ encounters: ["wen"] }]), other];
+  const window = playWindow({ saves, drafts: [draft], session: "preview" in members ? {} : undefined });
+  window.connect();
+  const asked = { conversation_id, characterId: "wen", ...members };
+  const path = "/conversations/invite/scenes";
+  await expect(window.get(path, asked)).rejects.toThrow(message);
+  await expect(window.post(path, { ...asked, left: 1 })).rejects.toThrow(message);
+  expect(window.calls).toEqual([]);
 });
 
 test("a conversation is put aside and begins again from there", async () => {

@@ -6,11 +6,11 @@ import type {
   ConversationCode,
   GuestInvited,
   GuestList,
-  GuestScenes,
   MemoryAnswer,
   MessagesAnswer,
   ModelOffer,
   ScenesRead,
+  ScenesToTake,
   SearchAnswer,
   SharedScene,
   WorldAnswer,
@@ -24,7 +24,7 @@ import { manualMemory, memoryOf } from "../story/replica-memory";
 import { type Meeting, relationshipGraph } from "../story/replica-relationships";
 import { readScenes } from "../story/shared-scenes";
 import { siteConfig } from "../story/site-story";
-import { encountersIn, scenesWith } from "../story/world-engine";
+import { encountersIn, knownBond, scenesWith } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
 import { searchConversations } from "./conversation-search";
 import { formatConversationTxt, parseConversationTxt } from "./conversation-txt";
@@ -73,7 +73,7 @@ import {
 import { chat } from "./replica-play-turn";
 import { keepUnfinished, keepWidget, readWidget } from "./replica-play-unfinished";
 import { novelRequest } from "./save-novel";
-import { decoded, type GuestPage, type ServiceRequest } from "./service-request";
+import { decoded, type GuestPage, ServiceRefusal, type ServiceRequest } from "./service-request";
 
 /** A request whose path and book are known. */
 interface Asked {
@@ -91,6 +91,9 @@ interface Asked {
 
 type Route = (asked: Asked) => unknown;
 type Routes = Partial<Record<"GET" | "POST" | "any", Route>>;
+
+/** What is posted there changes nothing, though it takes long. */
+export const SCENE_SEARCH = "/conversations/invite/scenes";
 
 const fixedRoutes = new Map<string, Routes>(
   Object.entries<Routes>({
@@ -112,7 +115,7 @@ const fixedRoutes = new Map<string, Routes>(
     "/conversations/memory": { GET: asked => memoryAnswer(needSave(asked, "缺少会话。")), POST: editMemory },
     "/conversations/unfinished": { POST: asked => keepUnfinished(asked.ctx, needSave(asked), asked.data) },
     "/conversations/invite": { GET: listGuests, POST: inviteGuest, any: refuseInvitation },
-    "/conversations/invite/scenes": { GET: listScenes, POST: findScenes },
+    [SCENE_SEARCH]: { GET: listScenes, POST: findScenes },
     "/conversations/search": { GET: search },
     "/conversations/novel": { POST: editNovel },
     "/messages/delete": { POST: ({ ctx, scope, data }) => deleteMessage(ctx, scope, data) },
@@ -400,9 +403,15 @@ function meetingWith({ data }: Asked, save: Save): Meeting {
   return meeting;
 }
 
-function listScenes(asked: Asked): GuestScenes {
+function listScenes(asked: Asked): ScenesToTake {
   const save = guestSave(asked);
-  return scenesWith(save, meetingWith(asked, save), asked.ctx.db.settings.connections);
+  const { bonds, settings } = asked.ctx.db;
+  const meeting = meetingWith(asked, save);
+  return {
+    ...scenesWith(save, meeting, settings.connections),
+    changed_at: save.updatedAt,
+    existing: !!knownBond(bonds, save, meeting.character.id, true),
+  };
 }
 
 function findScenes(asked: Asked): Promise<ScenesRead> {
@@ -417,14 +426,20 @@ const readScene = ({ turnId, unseen }: Fields): SharedScene => ({
   unseen: Array.isArray(unseen) ? unseen.map(Number) : [],
 });
 
+/** The status for whoever has chosen among scenes that are no longer the story's. */
+const OUTDATED = 409;
+
 function inviteGuest(asked: Asked): Promise<GuestInvited> {
   const save = guestSave(asked);
   const { db, writes } = asked.ctx;
-  const { characterId, anchor, scenes } = asked.data;
+  const { characterId, anchor, changed_at, scenes } = asked.data;
   const chosen = Array.isArray(scenes) ? recordsOf(scenes).map(readScene) : undefined;
   return writes.turn(async writes => {
     if (save.replicaDeleted || !db.saves.includes(save)) throw new Error("存档已移除。");
-    if (latestTurn(save).id !== anchor) throw new Error("存档已继续推进，请重新打开人物关系网再邀请。");
+    if (latestTurn(save).id !== anchor)
+      throw new ServiceRefusal("存档已继续推进，请重新打开人物关系网再邀请。", OUTDATED);
+    if (chosen && changed_at !== save.updatedAt)
+      throw new ServiceRefusal("故事刚刚有改动，请重新邀请并选择场景。", OUTDATED);
     const known = new Set(db.bonds);
     const bond = await inviteFrom({ db, writes }, save, textOf(characterId), true, chosen);
     return { name: bond.character.name, bondId: bond.id, existing: known.has(bond) };

@@ -5,6 +5,7 @@ import { type ModelService, startModelService } from "../stand-in/model-service"
 import { newCard } from "../story/character-card";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { type Driven, drive, profileWith, say, until } from "./harness";
+import { ask } from "./homes";
 
 const shore = smallBook({
   id: "shore",
@@ -258,6 +259,54 @@ const cases: [name: string, run: () => Promise<void>][] = [
       expect(await task.count()).toBe(1);
       await panel.screenshot({ path: "tests/screenshots/companion-letters.png" });
       await panel.close();
+    },
+  ],
+  [
+    "scenes are chosen for somebody of the story as it stands, also while another window changes that",
+    async () => {
+      const page = await play("first");
+      const other = await play("second");
+      const invitation = page.locator(".l-guest-invite");
+      await button(page, "记忆强化").click();
+      await button(page, "人物关系网").click();
+      let answer = () => {};
+      const scenes = '{"scenes":[{"scene":1,"unseen":[]},{"scene":2,"unseen":[]}]}';
+      service.reply(afterwards(new Promise<void>(done => (answer = done)), scenes));
+      await button(page, "邀请进入vozi").press("Enter");
+      await button(page, "停止").waitFor();
+      await page.keyboard.press("Tab");
+      expect(await button(page, "停止").evaluate(one => one === document.activeElement)).toBe(true);
+      const edit = { id: "first|turn-1|answer", content: "灯灭了。" };
+      await ask(other, "POST", "/messages/edit", edit);
+      await page.locator("main").getByText("灯灭了。").waitFor();
+      answer();
+      await expect.poll(() => invitation.locator(":checked").count()).toBe(2);
+      await page.screenshot({ path: "tests/screenshots/play-invite.png" });
+      await button(page, "建立羁绊").click();
+      await invitation.getByText("故事刚刚有改动，请重新邀请并选择场景。").waitFor();
+
+      service.reply({ fault: "endless" });
+      const before = service.requests.length;
+      await button(page, "邀请进入vozi").click();
+      await until(() => service.requests.length > before);
+      await page.keyboard.press("Escape");
+      await until(() => !!service.requests.at(-1)?.isDropped);
+
+      service.reply("不知道。");
+      await button(page, "记忆强化").click();
+      await button(page, "人物关系网").click();
+      await button(page, "邀请进入vozi").click();
+      await invitation.getByText("模型没有读出同场的场景，请重试，或自己勾选。").waitFor();
+      await button(page, "全选").click();
+      await button(page, "建立羁绊").click();
+      await invitation.getByText("闻舟已携带此刻的共同记忆进入vozi。").waitFor();
+      await button(page, "邀请进入vozi").click();
+      await invitation.getByText("闻舟已在vozi中。").waitFor();
+      const bond = (await library()).bonds.find(one => one.saveId === "first" && one.character.id === "wen");
+      expect(bond?.memories.map(({ text }) => text.split("\n").at(-1))).toContain("灯灭了。");
+      service.reply();
+      await close(page);
+      await close(other);
     },
   ],
   [

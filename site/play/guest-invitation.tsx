@@ -1,12 +1,19 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
-import type { GuestInvited, GuestList, GuestScenes, ScenesRead } from "../../contract/play";
+import type { GuestInvited, GuestList, ScenesRead, ScenesToTake } from "../../contract/play";
 import { type SceneList, type SceneOffer, showScenes } from "../../kit/scene-list";
 import "../../kit/scene-list.css";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
-import { siteApi } from "../requests/site-api";
+import { RequestFailure, siteApi } from "../requests/site-api";
 
 const PATH = "/conversations/invite";
+
+/** Who is meant, and where the story stood. */
+type Asked = { conversation_id: string; characterId: string; anchor: string };
+
+interface GuestOffer extends SceneOffer, ScenesToTake {
+  asked: Asked;
+}
 
 /** Invites someone whom the reader has met in this conversation to keep writing to them. */
 export function GuestInvitation({ conversation }: { conversation: string }) {
@@ -16,35 +23,32 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
   const people = guests.value?.people ?? [];
   const [wanted, setWanted] = useState("");
   const chosen = people.find(({ id }) => id === wanted) ?? people[0];
-  const [offer, setOffer] = useState<SceneOffer>();
+  const [offer, setOffer] = useState<GuestOffer>();
   const [isSearching, setSearching] = useState(false);
   const list = useRef<SceneList>(undefined);
-  const asking = useAction(async () => {
-    if (!chosen) return;
-    const asked = { conversation_id: conversation, characterId: chosen.id };
-    const scenes = await siteApi.get<GuestScenes>(`${PATH}/scenes`, asked);
+  const inviting = useAction(async () => {
+    if (offer) return invite(offer.asked, { changed_at: offer.changed_at, scenes: list.current?.chosen() });
+    if (!chosen || !guests.value) return undefined;
+    const asked = { conversation_id: conversation, characterId: chosen.id, anchor: guests.value.anchor };
+    const scenes = await siteApi.get<ScenesToTake>(`${PATH}/scenes`, asked);
+    if (scenes.existing) return invite(asked);
     const find = (left: number, signal: AbortSignal) =>
       siteApi.post<ScenesRead>(`${PATH}/scenes`, { ...asked, left }, signal);
-    setOffer({ ...scenes, name: chosen.name, find });
+    setOffer({ ...scenes, asked, find });
+    return undefined;
   });
-  const inviting = useAction(async () => {
-    const { name, existing } = await siteApi
-      .post<GuestInvited>(PATH, {
-        conversation_id: conversation,
-        characterId: chosen?.id,
-        anchor: guests.value?.anchor,
-        scenes: list.current?.chosen(),
-      })
-      .catch(async error => {
-        // The story may have moved on.
-        await guests.reload();
-        throw error;
-      });
+  const message = inviting.notice || inviting.failure;
+
+  async function invite(asked: Asked, choice = {}): Promise<string> {
+    const { name, existing } = await siteApi.post<GuestInvited>(PATH, { ...asked, ...choice }).catch(async error => {
+      // The story has changed, and its scenes with it.
+      if (error instanceof RequestFailure && error.code === 409) setOffer(undefined);
+      await guests.reload();
+      throw error;
+    });
     setOffer(undefined);
     return `${name}${existing ? "已在vozi中。" : "已携带此刻的共同记忆进入vozi。"}`;
-  });
-  const step = offer ? inviting : asking;
-  const message = inviting.notice || inviting.failure || asking.failure;
+  }
 
   return (
     <section className="l-guest-invite">
@@ -67,7 +71,7 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
             <select
               translate="no"
               value={chosen?.id}
-              disabled={step.isBusy}
+              disabled={inviting.isBusy}
               onChange={event => {
                 setWanted(event.target.value);
                 setOffer(undefined);
@@ -84,9 +88,9 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
           {offer && <SharedScenes offer={offer} list={list} onSearch={setSearching} />}
           <button
             type="button"
-            className="wr-btn text"
-            disabled={step.isBusy || (!!offer && isSearching)}
-            onClick={() => void step.run()}
+            className={offer ? "wr-btn" : "wr-btn text"}
+            disabled={inviting.isBusy || (!!offer && isSearching)}
+            onClick={() => void inviting.run()}
           >
             {inviting.isBusy ? "正在邀请…" : offer ? "建立羁绊" : "邀请进入vozi"}
           </button>
@@ -98,7 +102,7 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
 }
 
 interface SharedScenesParts {
-  offer: SceneOffer;
+  offer: GuestOffer;
   /** Receives what tells which are ticked. */
   list: RefObject<SceneList | undefined>;
   onSearch(isSearching: boolean): void;
@@ -111,7 +115,9 @@ function SharedScenes({ offer, list, onSearch }: SharedScenesParts) {
     if (!place.current) return undefined;
     const shown = showScenes(place.current, offer, onSearch);
     list.current = shown;
+    // The button that has brought them is closed while a model searches.
+    place.current.focus();
     return shown.stop;
   }, [offer, list, onSearch]);
-  return <section ref={place} className="l-scenes" />;
+  return <section ref={place} className="l-scenes" tabIndex={-1} aria-label="共同记忆" />;
 }
