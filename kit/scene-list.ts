@@ -1,7 +1,7 @@
 import type { GuestScenes, ScenesRead, SharedScene } from "../contract/play";
 import { failureText } from "./failures";
 import { tick } from "./form-fields";
-import { fill, html } from "./markup";
+import { element, fill, html } from "./markup";
 import { button } from "./world-ui";
 
 export interface SceneOffer extends GuestScenes {
@@ -60,9 +60,8 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
         left = read.left;
         for (const scene of read.scenes) {
           found.set(scene.turnId, scene);
-          const unseen = scene.unseen?.length ?? 0;
-          const row = unseen > 0 && boxes.find(({ value }) => value === scene.turnId)?.closest("li");
-          if (row) row.insertAdjacentHTML("beforeend", noteOn(unseen));
+          const row = !!scene.unseen?.length && boxes.find(({ value }) => value === scene.turnId)?.closest("li");
+          if (row) row.append(element(html`<p class="s-note">对方不知道的句子不会带入。</p>`));
         }
         for (const box of boxes) if (!byHand.has(box)) box.checked = found.has(box.value);
       }
@@ -84,6 +83,3 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
     stop: () => search?.abort(),
   };
 }
-
-const noteOn = (unseen: number) =>
-  String(html`<p class="s-note"><span>对方不知道而不会带入的句子：</span>${unseen}</p>`);

@@ -68,7 +68,7 @@ test("whoever was met can be taken along and written to the same evening, and re
   await press("打开vozi");
   await expect.poll(() => page.locator(".l-scene-list :checked").count()).toBe(2);
   const notes = await page.locator(".l-scene-list li").evaluateAll(rows => rows.map(row => row.lastChild?.textContent));
-  expect(notes.slice(1)).toEqual(["对方不知道而不会带入的句子：1", expect.stringMatching(/^第 3 回合/)]);
+  expect(notes.slice(1)).toEqual(["对方不知道的句子不会带入。", expect.stringMatching(/^第 3 回合/)]);
   await driven.screenshot("bonds-scenes");
   await press("建立羁绊");
   await page.getByText("首次相遇").first().waitFor();

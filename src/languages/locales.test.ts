@@ -30,9 +30,9 @@ for (const [lang, table, size, script] of tables) {
   test(`${lang} has a text for every label`, () => {
     expect(table.size).toBe(size);
     expect([...en.keys()].filter(key => !table.has(key))).toEqual([]);
-    expect(settings.size).toBe(72);
+    expect(settings.size).toBe(83);
     expect([...settings.keys()].filter(key => en.has(key))).toEqual([]);
-    expect(new Set([...table.keys(), ...settings.keys()]).size).toBe(size === 586 ? 656 : 595);
+    expect(new Set([...table.keys(), ...settings.keys()]).size).toBe(size === 586 ? 667 : 606);
   });
 
   test(`${lang} texts are plain and in their own script`, () => {
