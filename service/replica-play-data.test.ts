@@ -93,8 +93,13 @@ const configs: [name: string, book: Partial<Book>, config: object][] = [
     {
       cover: png,
       nodes: [{ id: "quay", title: "码头", text: "雾", choices: [] }],
+      identityFields: [
+        { id: "f", label: "名字", sourceKey: "name" },
+        { id: "port", label: "来处", options: ["东港", "西港"] },
+      ],
       siteConfig: {
         source_mode: "advanced",
+        pre_chat_form: [{ key: "name", label: "名字", placeholder: "怎么称呼" }],
         opening_statement: "来了？",
         workflow: [{ prompt: "一" }, { prompt: "二" }, { prompt: "三" }],
         cg_images: [
@@ -107,6 +112,11 @@ const configs: [name: string, book: Partial<Book>, config: object][] = [
     {
       opening_statement: "来了？",
       suggested_questions: [],
+      // Beside the form of the studio stands what the creation page asks.
+      pre_chat_form: [
+        { key: "name", placeholder: "怎么称呼" },
+        { key: "port", label: "来处", type: "select" },
+      ],
       bg_image: "",
       custom_css: "p{}",
       cg_images: [{ name: "雾", image: "/assets/a.png" }],

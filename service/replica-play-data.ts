@@ -55,7 +55,7 @@ export function configView(book: Book, save?: Save): PlayConfig {
     opening_statement: openingStatement(book, save),
     suggested_questions: own.suggested_questions ?? book.suggestedActions ?? [],
     ...(isScripted(book) && { suggested_questions: openLabels(book, save), suggest_after_answer: true }),
-    pre_chat_form: config ? (config.pre_chat_form ?? []) : identityForm(book),
+    pre_chat_form: formOf(book, own),
     preset_chats: own.preset_chats ?? [],
     quick_commands: own.quick_commands ?? [],
     regex_replaces: own.regex_replaces ?? [],
@@ -90,6 +90,12 @@ function openLabels(book: Book, save?: Save): string[] {
   const opening = openingOf(book);
   const choices = save ? availableChoices(save) : opening ? choicesAt(book, opening, {}) : [];
   return choices.map(choice => choice.label);
+}
+
+/** What a story asks of its player: the rows of the author's form, and whatever the book asks beside them. */
+function formOf(book: Book, { pre_chat_form: form = [] }: WorkConfig): FormField[] {
+  const asked = new Set(form.map(({ key }) => key));
+  return [...form, ...identityForm(book).filter(({ key }) => !asked.has(key))];
 }
 
 /** What a native story asks of its player, as the form of a configured work. */
