@@ -72,6 +72,13 @@ export const siteDisplay = (book: Book, text: string): string =>
 export const siteDisplayAsync = (book: Book, text: string): Promise<string> =>
   rewriteSiteText(siteConfig(book), text, "display");
 
+const connectionNamed = ({ connections }: StoryRequest, name?: string): string | undefined =>
+  name ? connections?.find(one => one.id === name || one.model === name)?.id : undefined;
+
+/** Who tells the story: the reader's choice, else the author's. Without either the settings decide. */
+export const tellingConnection = ({ model_name }: WorkConfig, request: StoryRequest): string | undefined =>
+  request.connectionId || connectionNamed(request, model_name);
+
 /** Lets the model write the next turn of a site-configured book. The save stays as it is. */
 export async function generateSiteStory(
   save: Save,
@@ -82,9 +89,7 @@ export async function generateSiteStory(
   const { signal, startRegexWorker } = request;
   const config = siteConfig(save.book) ?? {};
   const rawAction = siteAction(config, action);
-  const connectionNamed = (name?: string) =>
-    name ? request.connections?.find(one => one.id === name || one.model === name)?.id : undefined;
-  const mainConnection = request.connectionId || connectionNamed(config.model_name);
+  const mainConnection = tellingConnection(config, request);
   const ask: Chat = async call => {
     signal?.throwIfAborted();
     const answer = await request.chat({ connectionId: mainConnection, ...call, purpose: "worlds", signal });
@@ -97,7 +102,7 @@ export async function generateSiteStory(
   const chance = Math.random();
   const tell = (options: TellingOptions) =>
     narratorMessages(config, save, query, preferences, { random: () => chance, ...options });
-  const workflow = await runWorkflow(config, rawAction, ask, connectionNamed, tell);
+  const workflow = await runWorkflow(config, rawAction, ask, name => connectionNamed(request, name), tell);
   const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
   const params = siteParams(config, preferences);

@@ -370,15 +370,17 @@ describe("the native prompt", () => {
     expect(systemOf(told(10))).not.toContain("之前完成的事件");
   });
 
-  test("is as long and as bold as the reader wants it, else the author", async () => {
-    const siteConfig = { memory_limit: 2, completion_params: { temperature: 0.4, max_tokens: 900 } };
+  test("is told by the model, as long and as bold as the reader wants it, else the author", async () => {
+    const params = { temperature: 0.4, max_tokens: 900 };
+    const siteConfig = { memory_limit: 2, completion_params: params, model_name: "tide" };
     const card = told(9, { siteConfig, catalogKind: "character" });
+    const connections = [{ id: "local", model: "tide" }];
     const asked = async (save: Save, preferences = {}) => {
       const chat = vi.fn<Chat>(async () => "灯亮了。");
-      await generateStory(save, "点灯", preferences, { chat });
+      await generateStory(save, "点灯", preferences, { chat, connections });
       return chat.mock.calls[0]?.[0];
     };
-    expect(await asked(card)).toMatchObject({ params: { temperature: 0.4 }, maxTokens: 900 });
+    expect(await asked(card)).toMatchObject({ connectionId: "local", params: { temperature: 0.4 }, maxTokens: 900 });
     expect((await asked(card))?.messages).toHaveLength(6);
     const chosen = { temperature: 1.3, max_tokens: 300, context: 5 };
     const native = await asked(told(9), chosen);

@@ -26,7 +26,14 @@ import { directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
 import { offerScene, sceneAsKnown, scenesOf } from "./shared-scenes";
 import { playedConfig, siteConfig } from "./site-settings";
-import { generateSiteStory, type StoryRequest, siteAction, siteMessages, siteParams } from "./site-story";
+import {
+  generateSiteStory,
+  type StoryRequest,
+  siteAction,
+  siteMessages,
+  siteParams,
+  tellingConnection,
+} from "./site-story";
 import { availableChoices, hasFreeAction, isGenerated, latestTurn, nodeAt } from "./world-scene";
 
 export { availableChoices, choicesAt, nodeAt, permits } from "./world-scene";
@@ -335,9 +342,11 @@ export async function generateStory(
   request: StoryRequest,
 ): Promise<string> {
   if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
-  const { chat, connectionId, signal, onChunk, onCut } = request;
+  const { chat, signal, onChunk, onCut } = request;
+  const config = siteConfig(save.book) ?? {};
+  const connectionId = tellingConnection(config, request);
   const messages = storyMessages(save, action, preferences);
-  const params = siteParams(siteConfig(save.book) ?? {}, preferences);
+  const params = siteParams(config, preferences);
   const call = { messages, params, maxTokens: params.max_tokens, isDialogue: true };
   return chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, ...call });
 }
