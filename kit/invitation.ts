@@ -26,7 +26,13 @@ export function sceneDialog(
   { title, body, offer, submitLabel, take }: SceneDialog,
 ): void {
   const { from = 0 } = offer;
-  const box = dialog(title, html`${body}<section class="l-scenes"></section>`, () => take(list.chosen()), submitLabel);
+  const { updatedAt } = save;
+  const submitChosen = () => {
+    // What somebody can't know is counted in the sentences as they stood.
+    if (save.updatedAt !== updatedAt) throw new Error("故事刚刚有改动，请重新打开并选择场景。");
+    return take(list.chosen());
+  };
+  const box = dialog(title, html`${body}<section class="l-scenes"></section>`, submitChosen, submitLabel);
   const section = box.querySelector(".l-scenes") as Element;
   const submit = box.querySelector("[type=submit]") as HTMLButtonElement;
   const list = showScenes(

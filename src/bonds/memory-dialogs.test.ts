@@ -27,4 +27,8 @@ test("scenes of before and of later come along without being written anew, each 
     "他说起弟弟。",
   ]);
   expect(offered().map(({ value }) => value)).toEqual(["turn-0"]);
+  // Another window has corrected a reply.
+  save.updatedAt = "2026-02-01T00:00:00.000Z";
+  document.querySelector("form")?.requestSubmit();
+  await expect.poll(() => document.querySelector("dialog [role=alert]")?.textContent).toContain("故事刚刚有改动");
 });
