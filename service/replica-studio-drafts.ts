@@ -190,7 +190,7 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
   checkConfig(config);
   const keys = Object.keys({ ...previous.config, ...config });
   const changed = new Set(keys.filter(key => !isSameTree(config[key], previous.config[key])));
-  applyConfig(book, config, changed, previous.config);
+  applyConfig(book, { ...config, source_mode: draft.mode }, changed, previous.config);
   if (isCharacterCard(book)) changeLead(book, config, draft.book.title);
 
   const { created_at, draft_version, published_version } = previous.app;

@@ -3,6 +3,7 @@ import type { Draft } from "../contract/library";
 import type { CatalogueWork, DraftView, PublishAnswer } from "../contract/studio";
 import { unixNow } from "../contract/unix-time";
 import { smallBook, smallSave } from "../story/fixtures";
+import { configView } from "./replica-play-data";
 import { publishEdition } from "./replica-studio-publish";
 import { testService } from "./test-service";
 
@@ -86,7 +87,7 @@ test("what another editor writes during a save isn't overwritten by the next one
   }
 });
 
-test("a native story keeps its own narrator and form as long as only its prompt changes", async () => {
+test("a native story keeps its own narrator and form as long as only its prompt changes, and runs steps that it is given", async () => {
   const identityFields = [{ id: "name", label: "姓名" }];
   const service = testService({ books: [smallBook({ identityFields })] });
   await service.ask("PUT /my/apps/harbour", { config: { pre_prompt: prompt } });
@@ -96,6 +97,10 @@ test("a native story keeps its own narrator and form as long as only its prompt 
 
   await service.ask("PUT /my/apps/harbour", { config: { pre_chat_form: [{ key: "name", label: "称呼" }] } });
   expect(draft.book.identityFields).toMatchObject([{ id: "name", label: "称呼" }]);
+
+  const workflow = [{ prompt: "先想" }, { prompt: "再写" }];
+  const { app } = await service.ask<DraftView>("PUT /my/apps/harbour", { config: { workflow } });
+  expect([app.mode, configView(draft.book).workflow_billing.extra_steps]).toEqual(["advanced", 1]);
 });
 
 test("a cover from the web is kept as an address, and goes when it is taken away", async () => {

@@ -144,7 +144,6 @@ function setMode(name: Draft["mode"]): Act {
   return withEditor((editor, _id, { changed }) => {
     const { draft } = editor;
     draft.mode = name;
-    if (draft.book.siteConfig) draft.book.siteConfig.source_mode = name;
     if (name === "simple" && advancedTabs.includes(editor.tab as never)) editor.tab = "details";
     changed({ isDrawn: true });
   });

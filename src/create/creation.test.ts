@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Book, Choice, Draft, Save } from "../../contract/library";
+import { configView } from "../../service/replica-play-data";
 import { smallBook } from "../../story/fixtures";
 import { validateWorld } from "../../story/package-world";
 import { advance, availableChoices, startSave } from "../../story/world-engine";
@@ -46,6 +47,21 @@ test("a book that another window has put there isn't undone, and its versions ar
     false,
   ]);
   expect(draft.book.title).toBe("工坊里的新稿");
+});
+
+test("the steps of a story that had no settings of the studio run in the advanced mode, and in no other", () => {
+  const draft = remix(smallBook());
+  const editor = openEditor(draft);
+  for (const place of [0, 1]) {
+    changeSiteRow(draft.book, "add", "workflow");
+    updateSiteField(draft.book, `workflow.${place}.prompt`, text("想一想"));
+  }
+  const stepsIn = (mode: Draft["mode"]) => {
+    draft.mode = mode;
+    touchDraft(editor);
+    return configView(draft.book).workflow_billing.extra_steps;
+  };
+  expect([stepsIn("advanced"), stepsIn("simple")]).toEqual([1, 0]);
 });
 
 test("a restored draft can be had back as it was", () => {

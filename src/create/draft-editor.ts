@@ -60,8 +60,8 @@ export function recordStep(editor: DraftEditor): void {
 export function touchDraft(editor: DraftEditor): void {
   const { draft } = editor;
   draft.updatedAt = stamp();
-  // A configuration that has been read is known by its identity.
-  if (draft.book.siteConfig) draft.book.siteConfig = { ...draft.book.siteConfig };
+  // A configuration that has been read is known by its identity. The author's steps run in the advanced mode alone.
+  if (draft.book.siteConfig) draft.book.siteConfig = { ...draft.book.siteConfig, source_mode: draft.mode };
   editor.report = null;
   editor.counted = countChange(draft, editor.counted);
 }
