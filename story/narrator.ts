@@ -155,9 +155,9 @@ function narrationOf(save: Save): Omit<Narration, "mode"> {
   return { ...save.book.narration, ...(isRecord(narration) && narration) };
 }
 
-/** The language in which the author tells the story, where that isn't Chinese. */
+/** The language in which the author tells the story, where that isn't simplified Chinese. */
 export const foreignLanguage = ({ language = "" }: Pick<Book, "language">): string =>
-  /^(?:简体)?中文|^zh/i.test(language) ? "" : language;
+  /^(?:(?:简体)?中文|zh(?:-CN|-Hans)?)$/i.test(language) ? "" : language;
 
 /** What the choices of a story have come to, as its players see it. */
 function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {

@@ -349,7 +349,7 @@ describe("the native prompt", () => {
 
   test("asks for the language of the work", () => {
     for (const language of ["", "简体中文", "zh-CN"]) expect(systemOf(told(1, { language }))).toContain("用中文叙述");
-    for (const language of ["English", "繁體中文"])
+    for (const language of ["English", "繁體中文", "中文（繁體）", "zh-TW"])
       expect(systemOf(told(1, { language }))).toContain(`用${language}叙述`);
   });
 
