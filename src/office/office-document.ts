@@ -27,18 +27,15 @@ const CITED = new RegExp(
   `(?<![ \\t])([ \\t]*)(?:[（(【] *${CITATIONS} *[)）】]|(${CITATIONS})(?: (?=\\p{sc=Han}))?)`,
   "gu",
 );
-/** Behind nothing, a sign, or a word that wants another one, a sentence speaks of the source itself. */
+/** At its beginning, behind a pause, or behind a word that wants another one, a sentence speaks of the source itself. */
 const SPOKEN_OF =
-  /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、；;。！？（(]|[根依]据|[按参对依]照|[详参]见|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[见如据]|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
-/** A source can also stand behind the whole sentence. */
-const END = /[。！？；;][*_]* *$/;
+  /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(]|[根依]据|[按参对依]照|[详参]见|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[见如据]|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
 
 /** A deliverable for others, who have none of its sources. Those of which its sentences speak are named. */
 export const withoutCitations = (text: string, sources: Pick<TaskSource, "name">[]): string =>
-  text.replace(CITED, (all: string, blank: string, cited: string | undefined, at: number) => {
+  text.replace(CITED, (_all, blank: string, cited: string | undefined, at: number) => {
     const before = text.slice(Math.max(0, at - 30), at + blank.length);
-    const isLast = /^$|\n/.test(text.charAt(at + all.length));
-    if (!cited || !SPOKEN_OF.test(before) || (isLast && END.test(before))) return "";
+    if (!cited || !SPOKEN_OF.test(before)) return "";
     const numbers = new Set(cited.match(/(?<=S)\d+/g));
     const names = [...numbers].map(number => sources[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
     return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => `《${name}》`).join("、");
