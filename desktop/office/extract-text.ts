@@ -41,6 +41,9 @@ const LONGEST_HEADING = 100;
 /** What is longer in a table's cell keeps its paragraphs, or nobody could cite one of them. */
 const LONGEST_CELL = 200;
 
+/** Forms have tables within tables, but not many. */
+const DEEPEST_TABLE = 5;
+
 /**
  * A paragraph a line, with the number that it has in a list, or a row of a table. What stands in a text box follows the
  * paragraph that holds it. With `marksHeadings`, a heading begins with number signs for its level, as in Markdown, and
@@ -95,8 +98,8 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       if (name === "w:pPr") write(numberOf(place).replace(/.$/, "$& "));
       if (name !== "w:tr") return;
       const cells = rows.pop() ?? [];
-      // A cell alone is a frame around a text.
-      if (cells.length < 2) return;
+      // A cell alone is a frame around a text. Every table around a text reads it once more.
+      if (cells.length < 2 || rows.length > DEEPEST_TABLE) return;
       // A table's row is one line, or nobody could tell which amount stands under which heading. The rest of long cells
       // follows it.
       const texts = cells
@@ -104,7 +107,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         .map(({ from }) => takeCell(from))
         .reverse();
       const row = texts.map(([first], at) => first + "\t".repeat((cells[at]?.columns ?? 1) - 1)).join("\t");
-      paragraphs.push(...[row, ...texts.flatMap(([, ...rest]) => rest)].map(text => ({ text, level: 0 })));
+      for (const text of [row, ...texts.flatMap(([, ...rest]) => rest)]) paragraphs.push({ text, level: 0 });
     },
   });
   return paragraphs
@@ -221,21 +224,25 @@ async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, s
 
 /** The numbers of the cell styles that show a number as a date or time. */
 async function readDateStyles(xml: Buffer | undefined): Promise<Set<string>> {
-  const formats = new Map<string, string>();
+  const formats = new Map<string, boolean>();
   const dates = new Set<string>();
   let count = -1;
   await readXml(xml, {
     skip: ["cellStyleXfs", "dxfs"],
     open({ name, attributes: { numFmtId = "", formatCode = "" } }) {
-      if (name === "numFmt") formats.set(numFmtId, formatCode);
+      if (name === "numFmt") formats.set(numFmtId, isOfDates(formatCode));
       if (name !== "xf") return;
       count++;
-      const code = formats.get(numFmtId)?.replace(/"[^"]*"|\\.|\[(?!h+\]|m+\]|s+\])[^\]]*\]/gi, "");
-      if (code === undefined ? USUAL_DATES.test(numFmtId) : /[ymdhs]/i.test(code) && !code.includes("["))
-        dates.add(String(count));
+      if (formats.get(numFmtId) ?? USUAL_DATES.test(numFmtId)) dates.add(String(count));
     },
   });
   return dates;
+}
+
+/** Whether a format names a part of a date outside its words and colours. Hours in brackets are a length of time. */
+function isOfDates(format: string): boolean {
+  const code = format.replace(/"[^"]*"|\\.|\[(?!h+\]|m+\]|s+\])[^\]]*\]/gi, "");
+  return /[ymdhs]/i.test(code) && !code.includes("[");
 }
 
 /** The dates and times among the formats that every program knows by number, the Chinese ones included. */

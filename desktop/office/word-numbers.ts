@@ -76,13 +76,13 @@ async function readLists(xml: Buffer | undefined): Promise<Map<string, List>> {
         lists.set(attributes["w:numId"] ?? "", (list = { restarts: new Map() }));
       } else if (name === "w:abstractNumId" && list) list.kind = kinds.get(value);
       else if (name === "w:lvl" || name === "w:lvlOverride") {
-        at = Number(attributes["w:ilvl"]) || 0;
-        if (kind && at < 9) kind.levels[at] = { start: 1, format: "decimal", text: "", style: "" };
+        at = levelIn(attributes["w:ilvl"]);
+        if (kind) kind.levels[at] = { start: 1, format: "decimal", text: "", style: "" };
       } else if (name === "w:startOverride") list?.restarts.set(at, Number(value) || 0);
       else if (!level) return;
       else if (name === "w:start") level.start = Number(value) || 0;
       else if (name === "w:numFmt") level.format = value;
-      else if (name === "w:lvlText") level.text = value;
+      else if (name === "w:lvlText") level.text = value.slice(0, LONGEST_NUMBER);
       else if (name === "w:pStyle") level.style = value;
       else if (name === "w:isLgl") level.isDecimal = true;
     },
@@ -114,12 +114,28 @@ async function readStyles(xml: Buffer | undefined): Promise<Map<string, ListPlac
 
 export function readPlace(place: ListPlace, name: string, value = ""): void {
   if (name === "w:numId") place.list = value;
-  else if (name === "w:ilvl") place.level = Number(value) || 0;
+  else if (name === "w:ilvl") place.level = levelIn(value);
 }
 
+/** Lists have nine levels. */
+const levelIn = (value = ""): number => (/^[0-8]$/.test(value) ? Number(value) : 0);
+
+/** It stands before every paragraph of a list. */
+const LONGEST_NUMBER = 100;
+
+/** Formats that count with signs of their own, as far as they go. */
+const SIGNS = new Map([
+  ["lowerLetter", [..."abcdefghijklmnopqrstuvwxyz"]],
+  ["lowerRoman", "i ii iii iv v vi vii viii ix x xi xii xiii xiv xv xvi xvii xviii xix xx".split(" ")],
+  ["ideographTraditional", [..."甲乙丙丁戊己庚辛壬癸"]],
+  ["chineseLegalSimplified", [..."壹贰叁肆伍陆柒捌玖拾"]],
+  ["decimalEnclosedCircle", [..."①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳"]],
+]);
 const UNITS = ["", "十", "百", "千"];
 
 function written(number: number, format: string): string {
+  const sign = SIGNS.get(format.replace("upper", "lower").replace(/Chinese$/, ""))?.[number - 1];
+  if (sign) return format.startsWith("upper") ? sign.toUpperCase() : sign;
   const digits = [...String(number)];
   if (/^(?:chinese|ideograph|japanese|taiwanese)/.test(format) && number < 10_000)
     return digits
@@ -130,8 +146,5 @@ function written(number: number, format: string): string {
       .replace(/零+/g, "零")
       .replace(/(?<=.)零$/, "")
       .replace(/^一十/, "十");
-  if (/Letter$/.test(format) && number >= 1 && number <= 26)
-    return String.fromCharCode((format === "upperLetter" ? 64 : 96) + number);
-  if (/^decimalEnclosedCircle/.test(format) && number >= 1 && number <= 20) return String.fromCharCode(0x245f + number);
   return digits.join("");
 }
