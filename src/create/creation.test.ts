@@ -218,9 +218,12 @@ test("the assistant reads a story's own entries along with the studio's, and cor
   const { world } = proposal('{"world":[{"name":"盐街","content":"四十一户。"}]}', "world");
   applyProposal(book, { world });
   expect([book.worldEntries[0]?.text, book.siteConfig]).toEqual(["四十一户。", undefined]);
+  const note = { id: "note", name: "灯塔", text: "只给自己看", visibility: "private" as const };
+  book.worldEntries.push(note);
   const [lamp] = proposal('{"world":[{"name":"灯塔","content":"七支蜡烛。"}]}', "world").world ?? [];
   for (const content of ["六支蜡烛。", "七支蜡烛。"]) applyProposal(book, { world: [{ ...lamp, content }] });
   expect(toldOf(draft).world).toMatchObject([{ content: "四十一户。" }, { name: "灯塔", content: "七支蜡烛。" }]);
+  expect(note.text).toBe("只给自己看");
 });
 
 test("a playtest tells what changed and what is closed", () => {

@@ -95,9 +95,9 @@ export function applyProposal(book: Book, found: Proposal): void {
   for (const key of ["pre_text", "post_text"] as const) if (texts[key]) config[key] = texts[key];
 }
 
-/** Whether the story has an entry of its own with that name. It then says what the proposed one says. */
+/** Whether the story tells an entry of its own with that name. It then says what the proposed one says. */
 function correctEntry({ worldEntries = [] }: Book, { name, content = "" }: WorldBookRow): boolean {
-  const entry = worldEntries.find(one => one.name === name);
+  const entry = worldEntries.find(one => one.name === name && one.visibility !== "private");
   if (entry) entry.text = content;
   return entry !== undefined;
 }
