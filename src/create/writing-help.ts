@@ -5,6 +5,7 @@ import { keepEntries, SENT, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { element, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { endOf, startOf } from "../../story/plain-text";
 
 export type HelpKind = "开场候选" | "人物语气" | "世界设定" | "校对建议";
 const kinds: HelpKind[] = ["开场候选", "人物语气", "世界设定", "校对建议"];
@@ -29,6 +30,9 @@ interface HelpOptions {
   scope: HTMLElement;
 }
 
+/** So much of a long text is told before and behind what is selected. */
+const AROUND = 2000;
+
 const GONE = "原文所在的位置已被移除，建议仍保留在这里，可以复制。";
 
 /** Asks a model for passages, lets the author compare and change them, and puts one into the draft. */
@@ -40,6 +44,7 @@ export function aiHelp(
   const start = target.read() ?? "";
   const slice = selection && selection.end > selection.start ? selection : { start: 0, end: start.length };
   const quoted = start.slice(slice.start, slice.end);
+  const around = endOf(start.slice(0, slice.start), AROUND) + quoted + startOf(start.slice(slice.end), AROUND);
   const box = element<HTMLDialogElement>(html`
     <dialog class="l-dialog la-floating" aria-label="辅助写作">
       <header><h2>辅助写作</h2><button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
@@ -81,7 +86,7 @@ export function aiHelp(
         `作品：《${book.title}》`,
         `条目或场景：${target.title}`,
         // What a selected word means shows in the text around it.
-        ...(quoted === start ? [] : [`全文：${start}`]),
+        ...(quoted === start ? [] : [`上下文：${around}`]),
         `目标原文：${quoted}`,
         `类型：${type.value}`,
       ].join("\n");
