@@ -368,7 +368,7 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
   const { ctx, store, popup, show } = page;
   const { versions } = task;
   const body = html`<div class="of-form">
-    ${textField("prompt", "新任务目标", { required: true, max: 6000, rows: 5, face: "hand", value: task.prompt })}
+    ${textField("prompt", "新任务目标", { required: true, max: 6000, rows: 5, face: "hand", value: task.template ?? task.prompt })}
     ${versions.length > 0 && tick("draft", "附加上一次交付草稿，继续讨论或修订")}
   </div>`;
   const box = popup("复制任务", body, "打开新草稿", async form => {

@@ -163,10 +163,14 @@ test("whoever gets all materials also gets those that come later; whoever doesn'
   expect(draft?.sourceScopes).toEqual({ review: [third?.key] });
 
   const bots = [{ ...task().bots[0], id: "review", sourceIds: [third?.key ?? ""] }] as OfficeTask["bots"];
-  await open(task({ sources: draft?.sources, bots, maxTokens: 9000 }));
+  await open(task({ sources: draft?.sources, bots, maxTokens: 9000, prompt: "{{日期}} 的日报" }));
   await click("[data-act=copy]");
   await submit();
-  expect(store.drafts?._).toMatchObject({ sourceScopes: { review: [third?.key] }, maxTokens: 9000 });
+  expect(store.drafts?._).toMatchObject({
+    ...{ sourceScopes: { review: [third?.key] }, maxTokens: 9000 },
+    // Of the day on which the copy is run.
+    prompt: "{{日期}} 的日报",
+  });
 });
 
 test("a copy of a companion's task reads the files of its post, as long as they are granted", async () => {
