@@ -180,9 +180,9 @@ async function readSheets(bytes: Buffer): Promise<string> {
   const room = { left: LARGEST_TOTAL };
   // Where the styles can't be read, dates are the numbers that they are stored as.
   const looks = await readParts(bytes, /^xl\/styles\.xml$/).catch(() => new Map<string, Buffer>());
-  const dates = await readDateStyles(looks.get("xl/styles.xml"));
-  const start = /<[^>]*\bdate1904="(?:1|true)"/.test(parts.get("xl/workbook.xml")?.toString() ?? "") ? DAY_1904 : 0;
-  const shownAs = (value: string, style: string) => (dates.has(style) ? momentOf(Number(value) + start) : "") || value;
+  const clocks = await readClocks(looks.get("xl/styles.xml"));
+  const start = /\bdate1904="(?:1|true)"/.test(parts.get("xl/workbook.xml")?.toString() ?? "") ? DAY_1904 : 0;
+  const shownAs = (value: string, style: string) => clocks.get(style)?.(Number(value), start) || value;
   for (const [member, xml] of inNaturalOrder(parts))
     if (member.includes("worksheets/"))
       sheets.push(
@@ -222,27 +222,34 @@ async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, s
   return names;
 }
 
-/** The numbers of the cell styles that show a number as a date or time. */
-async function readDateStyles(xml: Buffer | undefined): Promise<Set<string>> {
-  const formats = new Map<string, boolean>();
-  const dates = new Set<string>();
+/** Shows a number of days, counted from a day that files choose. */
+type Clock = (days: number, start: number) => string;
+
+/** What the cell styles that show a number as a date or time make of it, by their own numbers. */
+async function readClocks(xml: Buffer | undefined): Promise<Map<string, Clock>> {
+  const formats = new Map<string, Clock | undefined>([["46", lengthOf]]);
+  const clocks = new Map<string, Clock>();
   let count = -1;
   await readXml(xml, {
     skip: ["cellStyleXfs", "dxfs"],
     open({ name, attributes: { numFmtId = "", formatCode = "" } }) {
-      if (name === "numFmt") formats.set(numFmtId, isOfDates(formatCode));
+      if (name === "numFmt") formats.set(numFmtId, clockOf(formatCode));
       if (name !== "xf") return;
       count++;
-      if (formats.get(numFmtId) ?? USUAL_DATES.test(numFmtId)) dates.add(String(count));
+      const clock = formats.has(numFmtId) ? formats.get(numFmtId) : USUAL_DATES.test(numFmtId) && momentOf;
+      if (clock) clocks.set(String(count), clock);
     },
   });
-  return dates;
+  return clocks;
 }
 
-/** Whether a format names a part of a date outside its words and colours. Hours in brackets are a length of time. */
-function isOfDates(format: string): boolean {
-  const code = format.replace(/"[^"]*"|\\.|\[(?!h+\]|m+\]|s+\])[^\]]*\]/gi, "");
-  return /[ymdhs]/i.test(code) && !code.includes("[");
+const LONGEST_FORMAT = 255;
+
+/** A format for dates names a part of one outside its words and colours. In brackets, hours are counted on beyond a day. */
+function clockOf(format: string): Clock | undefined {
+  const code = format.slice(0, LONGEST_FORMAT).replace(/"[^"]*"|\\.|\[(?!h+\]|m+\]|s+\])[^\]]*\]/gi, "");
+  if (/\[[hms]/i.test(code)) return lengthOf;
+  return /[ymdhs]|aaa/i.test(code) ? momentOf : undefined;
 }
 
 /** The dates and times among the formats that every program knows by number, the Chinese ones included. */
@@ -252,12 +259,23 @@ const DAY_1970 = 25_569;
 const DAY_1904 = 1462;
 const LAST_DAY = 2_958_466;
 
-/** Such as 2026-12-22, 2026-12-22 14:30, or 14:30. */
-function momentOf(days: number): string {
+/** Such as 2026-12-22 or 2026-12-22 14:30. What would lie in the first weeks of 1900 is a time alone, or a sum of times. */
+function momentOf(days: number, start: number): string {
+  if (days < 60) return lengthOf(days);
+  if (!(days < LAST_DAY)) return "";
+  const moment = new Date(Math.round((days + start - DAY_1970) * 86_400) * 1000).toISOString().slice(0, 19);
+  return moment.replace("T", " ").replace(/(?: 00:00)?:00$/, "");
+}
+
+/** Such as 08:30, or 42:30 for hours that were added up. */
+function lengthOf(days: number): string {
   if (!(days >= 0 && days < LAST_DAY)) return "";
-  const [day = "", time = ""] = new Date(Math.round((days - DAY_1970) * 86_400) * 1000).toISOString().split("T");
-  const hour = time.slice(0, 8).replace(/:00$/, "");
-  return [days >= 1 && day, (days < 1 || hour !== "00:00") && hour].filter(Boolean).join(" ");
+  const seconds = Math.round(days * 86_400);
+  const parts = [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(part => String(Math.floor(part)));
+  return parts
+    .map(part => part.padStart(2, "0"))
+    .join(":")
+    .replace(/:00$/, "");
 }
 
 /** A row a line, its cells as "A1=…". Cells without content are left out. Thousands of them may cite one long text. */
