@@ -111,6 +111,21 @@ test.each(signs)("a list that counts in %s", async (format, text, numbers) => {
   expect((await extract(list, "a.docx")).replaceAll(" 灯\n", " ").replace(/ 灯$/, "")).toBe(numbers);
 });
 
+test("clauses that count on from chapter to chapter keep their numbers", async () => {
+  const level = (at: number, text: string, more = "") =>
+    `<w:lvl w:ilvl="${at}"><w:numFmt w:val="chineseCounting"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
+  const levels = [level(0, "第%1章"), level(1, "第%2条", '<w:lvlRestart w:val="0"/>'), level(2, "（%3）")];
+  const paragraph = (at: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="1"/></w:numPr></w:pPr></w:p>`;
+  const rules = await archive({
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    "word/document.xml": `<w:body>${[0, 1, 2, 1, 2, 0, 1].map(paragraph).join("")}</w:body>`,
+  });
+  expect((await extract(rules, "a.docx")).split(/\s+/).filter(Boolean)).toEqual(
+    "第一章 第一条 （一） 第二条 （一） 第二章 第三条".split(" "),
+  );
+});
+
 test("a table's row on a slide is one line, with its empty cells", async () => {
   const cell = (...texts: string[]) => `<a:tc>${texts.map(text => `<a:p><a:t>${text}</a:t></a:p>`).join("")}</a:tc>`;
   const rows = [cell("项") + cell("预算") + cell("支出", "（元）"), cell("合计") + cell("") + cell("18")];

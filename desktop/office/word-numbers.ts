@@ -17,13 +17,15 @@ interface Level {
   style: string;
   /** Below "第一条" stands 1.1. */
   isDecimal?: boolean;
+  /** Only so many levels, from the first, begin it anew: clauses often count on from chapter to chapter. */
+  restart?: number;
 }
 
 /** Lists of one kind go on counting together. */
 interface Kind {
   levels: Level[];
   /** The last number on each level. */
-  counts: number[];
+  counts: (number | undefined)[];
 }
 
 interface List {
@@ -51,7 +53,8 @@ export async function paragraphNumbers(parts: Map<string, Buffer>): Promise<(pla
     const first = list.restarts.get(at);
     list.restarts.delete(at);
     counts[at] = first ?? (counts[at] ?? level.start - 1) + 1;
-    counts.length = at + 1;
+    for (let below = at + 1; below < counts.length; below++)
+      if (at < (levels[below]?.restart ?? below)) counts[below] = undefined;
     if (level.format === "bullet") return "";
     return level.text.replace(/%(\d)/g, (_sign, number) => {
       const { format = "", start = 1 } = levels[number - 1] ?? {};
@@ -85,6 +88,7 @@ async function readLists(xml: Buffer | undefined): Promise<Map<string, List>> {
       else if (name === "w:lvlText") level.text = value.slice(0, LONGEST_NUMBER);
       else if (name === "w:pStyle") level.style = value;
       else if (name === "w:isLgl") level.isDecimal = true;
+      else if (name === "w:lvlRestart") level.restart = Number(value) || 0;
     },
   });
   return lists;
