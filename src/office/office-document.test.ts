@@ -32,7 +32,7 @@ const cited: [text: string, plain: string][] = [
   ["根据 [S1:L3] 第四条，晚交 5 天（见 [S2:L4]，待确认）。", "根据《合同》第四条，晚交 5 天（见《周报》，待确认）。"],
   ["说法不一：[S1:L2] 称潮，[S2:L3, L5]、[S2:L9] 称雾。", "说法不一：《合同》称潮，《周报》称雾。"],
   ["提出意见 [S2:L1]。以 [S1:L2] 为准。详见 [S9:L2]。", "提出意见。以《合同》为准。详见《资料》。"],
-  ["According to [S1:L3], losses rose [S2:L4]. See [S2].", "According to 《合同》, losses rose. See 《周报》."],
+  ["According to [S1:L3], losses rose [S2:L4]. See [S2].", "According to “合同”, losses rose. See “周报”."],
   ["| 灯 [S1:L2] | [S1:L2] |\n- [S2:L3] 灯", "| 灯 | 《合同》 |\n- 《周报》灯"],
 ];
 test.each(cited)("%j is %j for those who have none of its sources", (text, plain) =>

@@ -32,14 +32,16 @@ const SPOKEN_OF =
   /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(]|[根依]据|[按参对依]照|[详参]见|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[见如据]|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
 
 /** A deliverable for others, who have none of its sources. Those of which its sentences speak are named. */
-export const withoutCitations = (text: string, sources: Pick<TaskSource, "name">[]): string =>
-  text.replace(CITED, (_all, blank: string, cited: string | undefined, at: number) => {
+export function withoutCitations(text: string, sources: Pick<TaskSource, "name">[]): string {
+  const [open, close, comma] = /\p{sc=Han}/u.test(text) ? "《》、" : ["“", "”", ", "];
+  return text.replace(CITED, (_all, blank: string, cited: string | undefined, at: number) => {
     const before = text.slice(Math.max(0, at - 30), at + blank.length);
     if (!cited || !SPOKEN_OF.test(before)) return "";
     const numbers = new Set(cited.match(/(?<=S)\d+/g));
     const names = [...numbers].map(number => sources[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
-    return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => `《${name}》`).join("、");
+    return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => open + name + close).join(comma);
   });
+}
 
 const markdown = new Marked({ tokenizer: reportRules });
 
