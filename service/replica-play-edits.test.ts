@@ -67,11 +67,11 @@ test("the latest action is played again where it stands", async () => {
 test("a name that is corrected in the first action is the player's from then on", async () => {
   for (const later of [[], ["二"]])
     for (const words of [{ content: "走", inputs: { 姓名: "顾晓" } }, { content: "姓名：顾晓\n走" }]) {
-      const identityFields = [{ id: "姓名", label: "姓名", value: "顾晚" }];
-      const first = { action: "姓名：顾晚\n走", text: "一", replicaInputs: { 姓名: "顾晚" } };
-      const book = smallBook({ identityFields: [{ id: "姓名", label: "姓名" }] });
-      for (const node of book.nodes) node.text = `{{姓名}}，${node.text}`;
-      const opening = book.nodes[0]?.text.replace("{{姓名}}", "顾晚") ?? "";
+      const identityFields = [{ id: "f", label: "姓名", value: "顾晚" }];
+      const first = { action: "姓名：顾晚\n走", text: "一", replicaInputs: { f: "顾晚" } };
+      const book = smallBook({ identityFields: [{ id: "f", label: "姓名" }] });
+      for (const node of book.nodes) node.text = `{{f}}，${node.text}`;
+      const opening = book.nodes[0]?.text.replace("{{f}}", "顾晚") ?? "";
       const { window, id } = edited([opening, first, ...later], { book, identity: "顾晚", identityFields });
       window.connect();
       await window.post("/messages/edit", { id: id(1, "query"), ...words });

@@ -21,6 +21,7 @@ import {
   type PlayContext,
   type PlayScope,
   scopedMessage,
+  updateInputs,
 } from "./replica-play-saves";
 import { playTurn } from "./replica-play-turn";
 
@@ -89,7 +90,7 @@ async function rewriteInBranch(
   scope: PlayScope,
   { save, index, turn }: FoundMessage,
   action: string,
-  data: Fields & { inputs: Fields },
+  data: Fields,
   signal: AbortSignal,
 ): Promise<EditAnswer> {
   const before = save.turns[index - 1];
@@ -99,8 +100,8 @@ async function rewriteInBranch(
   rewrites.add(turn.id);
   const branch = branchFrom(save, before.id, `改写-${knownConversations(scope).length + 1}`);
   try {
-    const inputs = { ...turn.replicaInputs, ...data.inputs };
-    const played = { conversation_id: branch.id, images: turn.replicaImages, inputs };
+    updateInputs(branch, turn.replicaInputs);
+    const played = { conversation_id: branch.id, images: turn.replicaImages };
     const body = { ...data, ...played, regenerate: false };
     const branchScope = { ...scope, saves: [branch] };
     const end = await runTurn(branch, signal, handle =>

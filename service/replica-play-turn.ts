@@ -169,10 +169,10 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   if (!isSeen(save, action, body)) throw new Error(MOVED_ON);
 
   const working = contextBefore(save, index);
-  // The first action may also correct who the player is.
-  const isIntroduction = save.replicaIntro === false || (index === 1 && editedQuery !== undefined);
   const inputs = isRecord(body.inputs) ? body.inputs : {};
-  if (isIntroduction) introduce(working, { ...fieldsFromQuery(action, working), ...inputs });
+  if (save.replicaIntro === false) introduce(working, { ...fieldsFromQuery(action, working), ...inputs });
+  // Whoever corrects the first action may correct there who they are.
+  else if (index === 1 && editedQuery !== undefined) introduce(working, inputs);
   else updateInputs(working, inputs);
   const earlier = [...working.turns];
   const choice = localAction(working, action);
