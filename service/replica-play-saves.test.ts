@@ -41,4 +41,6 @@ test("lines of the first action say who the player is", () => {
   const book = smallBook({ identityFields: [{ id: "f", label: "来处" }] });
   const text = "姓名： 林舟\n来处:北堤\n时间：夜里\n来处：外岛\nname：\r";
   expect(fieldsFromQuery(text, { book })).toEqual({ 姓名: "林舟", 来处: "外岛" });
+  const identityFields = [{ id: "trade", label: "trade", value: "卖花" }];
+  expect(fieldsFromQuery("trade：修伞", { book, identityFields })).toEqual({ trade: "修伞" });
 });

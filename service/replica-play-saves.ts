@@ -180,8 +180,11 @@ const inputText = (value: unknown): string =>
     : textOf(value);
 
 /** What the player says of themselves in lines such as "姓名：林舟". */
-export function fieldsFromQuery(text: string, { book }: Pick<Save, "book">): Record<string, string> {
-  const known = new Set(nameKeys);
+export function fieldsFromQuery(
+  text: string,
+  { book, identityFields = [] }: Pick<Save, "book" | "identityFields">,
+): Record<string, string> {
+  const known = new Set([...nameKeys, ...identityFields.map(({ id, label }) => id ?? label)]);
   for (const { id, label, sourceKey } of book.identityFields ?? [])
     for (const key of [id, label, sourceKey]) if (key && !unsafeKeys.has(key)) known.add(key);
   const found = new Map<string, string>();

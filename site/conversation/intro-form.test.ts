@@ -36,6 +36,12 @@ test("the sheet becomes a first message, and takes over what is corrected there"
   expect(valuesIn("我推开门。", [])).toEqual({});
 });
 
+test("what an author's form has put into the first message can be corrected there, too", () => {
+  const given = { name: "程岩", past: "生在渡口。\n后来守灯。", days: ["晴", "雾"] };
+  const message = `${formText(given).replace("程岩", "程砚")}\n我推开门。`;
+  expect({ ...given, ...valuesIn(message, [], given) }).toEqual({ ...given, name: "程砚", days: "晴、雾" });
+});
+
 test("what an author's form hands over becomes a line for each answer", () => {
   expect(formText({ 姓名: "程砚", 行囊: ["信", 2, { 灯: 1 }], 空: " ", 记录: {}, 怕黑: false })).toBe(
     "姓名：程砚\n行囊：信、2\n怕黑：false",

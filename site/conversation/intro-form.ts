@@ -65,13 +65,23 @@ export function sheetText(values: Record<string, unknown>): string {
   return ["【角色设定】", ...sheetRows.map(([label, ...keys]) => `${label}：${given(keys)}`)].join("\n");
 }
 
-/** What the sheet in a first message says: readers also correct it there. */
-export function valuesIn(message: string, fields: FormField[]): Record<string, string> {
+/** What the sheet in a first message says, or the lines of an author's form with these values: readers also correct it there. */
+export function valuesIn(
+  message: string,
+  fields: FormField[],
+  values: Record<string, unknown> = {},
+): Record<string, string> {
   const lines = message.split("\n");
   const isAsked = (key: string) => fields.some(field => field.key === key);
-  const written = sheetRows.flatMap(([label, ...keys]) => {
+  const rows = [
+    ...sheetRows.map(([label, ...keys]) => [label, keys.find(isAsked) ?? keys[0]]),
+    ...Object.keys(values).map(key => [key, key]),
+  ];
+  const written = rows.flatMap(([label = "", key = ""]) => {
     const line = lines.find(one => one.startsWith(`${label}：`));
-    return line === undefined ? [] : [[keys.find(isAsked) ?? keys[0], line.slice(label.length + 1).trim()]];
+    const value = line?.slice(label.length + 1).trim();
+    // A long answer goes on below.
+    return value === undefined || answerText(values[key]).trim().startsWith(`${value}\n`) ? [] : [[key, value]];
   });
   return Object.fromEntries(written);
 }

@@ -114,7 +114,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
 
 /** Once the story has begun it knows who the player is, and may have learnt better than the form on this page. */
 const entered = ({ values, fields, messages }: PlayState, query: string): PlayState["values"] =>
-  messages.some(row => row.query) ? {} : { ...values, ...valuesIn(query, fields) };
+  messages.some(row => row.query) ? {} : { ...values, ...valuesIn(query, fields, values) };
 
 /** What the player acts on. The service refuses an action behind another scene. */
 function seenBy({ messages, config }: PlayState, action: string): Pick<ChatTurnRequest, "last_message_id" | "choice"> {
