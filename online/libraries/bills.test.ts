@@ -3,7 +3,7 @@ import type { SignedIn } from "../../contract/online";
 import type { Conversation } from "../../contract/play";
 import type { User } from "../readers/people";
 import { startSite, type Visitor } from "../start";
-import { countFree, FREE_IN_WORLD } from "./bills";
+import { countFree, FREE_IN_WORLD, likelyCost } from "./bills";
 
 const site = await startSite();
 afterAll(() => site.close());
@@ -51,6 +51,16 @@ test("of ten replies at once no more are free than are left", async () => {
   const answers = await Promise.all(conversations.map(id => say(id)));
   expect(answers.filter(text => text.includes("灯亮了。"))).toHaveLength(2);
   expect(user.points).toBe(0);
+});
+
+test("a reply for which its author lets a model take a step is written only where the points cover both", async () => {
+  const id = await begin("sword-inn");
+  const cost = likelyCost(site.site, user, "sword-inn");
+  countFree(site.site, user.id, "sword-inn", FREE_IN_WORLD);
+  user.points = 2 * cost - 1;
+  expect(await say(id)).toContain("积分不足。");
+  user.points++;
+  expect(await say(id)).toContain("灯亮了。");
 });
 
 test("points that a running reply needs can't be spent on something else", async () => {

@@ -76,21 +76,23 @@ interface Wish {
   refreshMode?: unknown;
   /** The reader has brought a model along, or nothing is asked of one. */
   isOwn: boolean;
-  /** Its author lets a model take steps before each reply, which are never free. */
-  hasWorkflow?: boolean;
+  /** So many steps its author lets a model take before each reply. They are never free. */
+  steps?: number;
 }
 
 /**
  * Refuses who can't pay for a reply before anything is written. What will pay for it is set aside until the bill is closed:
  * of ten requests at once, only those are taken that are covered together.
  */
-export function openBill(site: BillRecords, user: User, { appId, model, refreshMode, isOwn, hasWorkflow }: Wish): Bill {
+export function openBill(site: BillRecords, user: User, { appId, model, refreshMode, isOwn, steps = 0 }: Wish): Bill {
   const isByCard = refreshMode === "card";
   if (!isOwn && isByCard && !isCovered(site, user, "card", appId)) throw new ServiceRefusal("刷新卡不足。", 400);
   const isFree = refreshMode !== "points" && isCovered(site, user, "free", appId);
   const pays = isOwn ? "own" : isByCard ? "card" : isFree ? "free" : "points";
   const bill: Bill = { pays, appId, promised: 0, calls: [] };
-  if (pays === "points" || (hasWorkflow && !isOwn)) promise(user, bill, likelyCost(site, user, appId, model));
+  // A step is told as much of the story as the reply.
+  const calls = isOwn ? 0 : steps + (pays === "points" ? 1 : 0);
+  if (calls > 0) promise(user, bill, calls * likelyCost(site, user, appId, model));
   user.bills.add(bill);
   return bill;
 }

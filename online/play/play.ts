@@ -250,20 +250,20 @@ async function reply(call: UserCall<Records>, fields: Fields): Promise<unknown> 
   refuseForcedWords(site, user, fields.query);
   const own = checkChoice(site, user, fields);
   const place = placeOf(site, user, fields);
-  const hasWorkflow = hasPaidSteps(place);
+  const steps = paidSteps(place);
   const bill = openBill(site, user, {
     appId: place.bookId,
     model: fields.model,
     refreshMode: fields.refresh_mode,
     isOwn: !!own || isAuthored(place, fields),
-    hasWorkflow,
+    steps,
   });
   const onEvent = ({ event, data }: StreamEvent) => {
     const id = isRecord(data) ? textOf(data.message_id) : "";
     if (event !== "message_end" || !id) return call.onEvent({ event, data });
     // A request that came before is answered with what it cost then.
     const known = bill.calls.length === 0 ? site.replies.get(id) : undefined;
-    const cost = known ?? settle(site, user, bill, hasWorkflow);
+    const cost = known ?? settle(site, user, bill, steps > 0);
     site.replies.set(id, cost);
     if (!known && !fields.regenerate) notePlay(site, user, place, id);
     call.onEvent({
@@ -290,9 +290,9 @@ function isAuthored({ holding }: Place, { conversation_id, query, regenerate }: 
   }
 }
 
-function hasPaidSteps({ holding, bookId }: Place): boolean {
+function paidSteps({ holding, bookId }: Place): number {
   const book = holding.db.books.find(one => one.id === bookId);
-  return !!book && configView(book).workflow_billing.enabled;
+  return book ? configView(book).workflow_billing.extra_steps : 0;
 }
 
 /** A world counts as played with the first reply of a conversation. */
@@ -335,14 +335,14 @@ async function editMessage(call: UserCall<Records>, fields: Fields): Promise<unk
   if (textOf(fields.id).endsWith("|answer")) return handOn(call, place);
   refuseAtNight(user);
   readWords(fields.content);
-  const hasWorkflow = hasPaidSteps(place);
-  const bill = openBill(site, user, { appId: place.bookId, model: fields.model, isOwn: !!own, hasWorkflow });
+  const steps = paidSteps(place);
+  const bill = openBill(site, user, { appId: place.bookId, model: fields.model, isOwn: !!own, steps });
   try {
     const onCall: Asking["onCall"] = (made, purpose) => noteCall(site, bill, made, purpose);
     const answer = await handOn(call, place, { own, signal, onCall });
     if (bill.calls.length > 0 && isRecord(answer)) {
       const id = textOf(answer.message_id).replace(/\|query$/, "|answer");
-      site.replies.set(id, settle(site, user, bill, hasWorkflow));
+      site.replies.set(id, settle(site, user, bill, steps > 0));
     }
     return answer;
   } finally {
