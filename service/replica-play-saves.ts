@@ -124,7 +124,8 @@ const oneOf = <Item>(items: Item[]): Item | undefined => items[Math.floor(Math.r
 export const defaultFields = (book: Book): IdentityValue[] =>
   (book.identityFields ?? []).map(({ id, label, defaultValue }) => ({ id, label, value: textOf(defaultValue) }));
 
-const identityKeys = new Set([...nameKeys, "identity"]);
+/** Under these names players say who they are. */
+export const identityKeys = new Set([...nameKeys, "identity"]);
 const unsafeKeys = new Set(["__proto__", "prototype", "constructor"]);
 const MOST_INPUTS = 128;
 const KEY_LENGTH = 128;

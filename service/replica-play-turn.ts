@@ -36,6 +36,7 @@ import {
   chosenSave,
   defaultFields,
   fieldsFromQuery,
+  identityKeys,
   introduce,
   localAction,
   type PlayContext,
@@ -298,8 +299,6 @@ function contextBefore(save: Save, index: number): Save {
   return working;
 }
 
-const nameKeys = ["name", "playerName", "player_name", "identity"];
-
 /** Who the player was and what was known before a turn in the middle of a story. */
 function restoreEarlierContext(working: Save, target: Turn): void {
   const { book, turns } = working;
@@ -312,7 +311,7 @@ function restoreEarlierContext(working: Save, target: Turn): void {
   updateInputs(working, known ? known.replicaInputs : fieldsFromQuery(sentText(turns[1] ?? target), working));
   const nameField = working.identityFields?.find(({ id, label, value }) => {
     const sourceKey = book.identityFields?.find(field => field.id === id)?.sourceKey;
-    return value && (label === "姓名" || label === "名字" || nameKeys.includes(sourceKey ?? ""));
+    return value && [label, sourceKey ?? ""].some(key => identityKeys.has(key));
   });
   const name = known && (target.replicaIdentity || known.replicaIdentity || nameField?.value);
   working.identity = name || working.identity;
