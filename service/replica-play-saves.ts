@@ -147,11 +147,24 @@ export function updateInputs(save: Save, inputs: unknown): void {
 }
 
 /** Lets a story that begins know who its player is: its opening may speak of them. */
-export function introduce(save: Save, inputs: unknown): void {
+export function introduce(save: Save, inputs: Fields): void {
   const text = openingAsWritten(save);
+  takeBack(save, inputs);
   updateInputs(save, inputs);
   save.turns = save.turns.map((turn, index) => (index ? turn : { ...turn, text: filledOpening(save, text) }));
   if (save.replicaOpening) save.replicaOpening = save.turns[0]?.text;
+}
+
+/** Whoever has emptied an answer no longer says that of themselves. */
+function takeBack(save: Save, inputs: Fields): void {
+  const { book, identityFields = [] } = save;
+  save.identityFields = identityFields.map(field => {
+    const asked = book.identityFields?.find(({ id }) => id === field.id);
+    const isEmptied = [field.id, asked?.sourceKey, field.label].some(key => key && inputs[key] === "");
+    if (!isEmptied) return field;
+    if (save.identity === field.value) save.identity = book.playerIdentity || "旅人";
+    return { ...field, value: textOf(asked?.defaultValue) };
+  });
 }
 
 /** The author's words of an opening that speaks of the player as they were until now. */

@@ -57,6 +57,10 @@ test("the opening names the player as soon as the player has said who that is", 
   await window.post("/conversations/unfinished", { conversation_id: id, intro_done: true, inputs });
   await send("1", { inputs: { name: "林舟" } });
   expect(save.turns[0]?.text).toBe("修伞的林舟，闻舟把一件蓑衣递给你。");
+  const silent = await begin(window);
+  await window.post("/conversations/unfinished", { conversation_id: silent.id, intro_done: true, inputs });
+  await silent.send("1", { inputs: { name: "", trade: "" } });
+  expect(silent.save).toMatchObject({ identity: "旅人", turns: [{ text: "路过的……，闻舟把一件蓑衣递给你。" }, {}] });
   const nobody = await begin(window);
   await nobody.send("1");
   expect(nobody.save.turns[0]?.text).toBe("路过的……，闻舟把一件蓑衣递给你。");

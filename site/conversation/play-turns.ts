@@ -113,8 +113,12 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
 }
 
 /** Once the story has begun it knows who the player is, and may have learnt better than the form on this page. */
-const entered = ({ values, fields, messages }: PlayState, query: string): PlayState["values"] =>
-  messages.some(row => row.query) ? {} : { ...values, ...valuesIn(query, fields, values) };
+function entered({ values, fields, messages }: PlayState, query: string): PlayState["values"] {
+  if (messages.some(row => row.query)) return {};
+  // An empty answer takes an earlier one back, which only the message itself can mean.
+  const given = Object.entries(values).filter(([, value]) => value !== "");
+  return { ...Object.fromEntries(given), ...valuesIn(query, fields, values) };
+}
 
 /** What the player acts on. The service refuses an action behind another scene. */
 function seenBy({ messages, config }: PlayState, action: string): Pick<ChatTurnRequest, "last_message_id" | "choice"> {
