@@ -77,9 +77,13 @@ test("the narrator knows whom the author placed in a scene without naming them, 
 test("the narrator still knows whom the player is with when they have long been only 他", () => {
   const told = (changes: Partial<Turn>, book: Partial<Book> = {}) => {
     const turns = [changes, ...Array.from({ length: 8 }, () => "他没有说话。")];
-    return storyMessages(smallSave(turns, { book: smallBook(book) }), "等他", { memory: 3 })[0]?.content;
+    return storyMessages(smallSave(turns, { book: smallBook({ characters, ...book }) }), "等他", { memory: 3 })[0]
+      ?.content;
   };
   const [quay] = smallBook().nodes;
+  // So many that not all of them are told.
+  const others = Array.from({ length: 20 }, (_, id) => ({ id: `${id}`, name: `船工${id}号`, description: "话少。" }));
+  const characters = [...others, ...smallBook().characters];
   expect(told({ text: "有人在等你。" })).toContain("闻舟：摆渡人。");
   const nodes = quay ? [{ ...quay, encounters: [] }] : [];
   expect(told({ text: "闻舟在等你。" }, { nodes })).toContain("闻舟：摆渡人。");

@@ -66,8 +66,8 @@ const MOST_TOLD = 20;
 type Scene = Pick<Turn, "action" | "text" | "encounters">;
 
 /**
- * What the narrator must know of those whom these scenes or the action name, or whom the author placed there; of many, those
- * who were seen last.
+ * What the narrator must know of the cast, also of those who haven't entered yet: it would invent others in their place. Of a
+ * long cast, those who were seen last: whom these scenes or the action name, or whom the author placed there.
  */
 export function notesOnPeople(
   save: Save,
@@ -87,7 +87,6 @@ export function notesOnPeople(
   const seen = peopleOf(save)
     .filter(person => person !== lead)
     .map(person => ({ person, last: lastSeen(person) }))
-    .filter(({ last }) => last >= 0)
     .sort((a, b) => b.last - a.last)
     .slice(0, MOST_TOLD)
     .map(({ person }) => ({ name: person.name, text: aboutPerson(person), hidden: person.hidden }));

@@ -152,7 +152,7 @@ test("the prompt stands in the order that authors rely on", () => {
         "【世界书】\n「灯塔」：阿澄建的。\n前\n后",
         "【知识库】\n「雾」：常在清晨。",
         "【本次已触发世界书条目】\n「灯塔」：阿澄建的。\n后",
-        "闻舟：摆渡人。\n码头：木桩很滑。\n叙事参考（避免提前揭示）：有人看着。",
+        "闻舟：摆渡人。\n林苇：水文员。\n码头：木桩很滑。\n叙事参考（避免提前揭示）：有人看着。",
         "较早的经历：出海。",
       ].join("\n\n"),
     },
@@ -175,20 +175,19 @@ test("a player who has given a name is still what the author made of them", () =
   }
 });
 
-test("the narrator knows whom the latest turns name, and nobody else", () => {
+test("the narrator knows the whole cast, those whom the latest turns name before all others", () => {
   const characters = [
-    { id: "wen", name: "闻舟", aliases: ["老闻"], identity: "摆渡人", description: "话少。", hidden: "他见过那艘船。" },
     { id: "lin", name: "林苇", description: "观测员。" },
+    { id: "wen", name: "闻舟", aliases: ["老闻"], identity: "摆渡人", description: "话少。", hidden: "他见过那艘船。" },
   ];
   const turns = ["老闻不说话。", "雾散了。"];
   const systemOf = (book: Book) => storyMessages(smallSave(turns, { book }), "等")[0]?.content;
   for (const config of [{}, { siteConfig: {} }]) {
     const system = systemOf(smallBook({ characters, ...config }));
-    expect(system).toMatch(/闻舟：摆渡人。话少。\n?（?叙事参考.*避免提前揭示.*他见过那艘船。/);
-    expect(system).not.toContain("林苇");
+    expect(system).toMatch(/闻舟：摆渡人。话少。\n?（?叙事参考.*避免提前揭示.*他见过那艘船。）?\n林苇：观测员。/);
   }
   // What the person of a card is like stands in its style, also where it is played as a world.
-  expect(systemOf(smallBook({ characters, catalogKind: "character" }))).not.toContain("话少");
+  expect(systemOf(smallBook({ characters: characters.toReversed(), catalogKind: "character" }))).not.toContain("话少");
   const card = { characters: [{ id: "lead", name: "老闻", description: "话少。" }], narration: { style: "话少。" } };
   expect(systemOf(smallBook({ ...card, siteConfig: {} }))?.split("话少。")).toHaveLength(2);
 });
