@@ -26,14 +26,26 @@ test("a sheet by chance chooses among the choices of its author, and leaves what
   expect(Number(age)).toBeGreaterThan(0);
 });
 
-test("the sheet becomes a first message, and takes over what is corrected there", () => {
-  expect(sheetText({ name: " 程砚 ", occupation: "邮差" })).toBe(
-    "【角色设定】\n👤 名字：程砚\n🎂 年龄：\n⚔️ 职业：邮差\n👁️ 外貌：\n💪 体型：",
-  );
-  const message = `${sheetText({ name: "程岩", age: "18", job: "邮差" }).replace("程岩", "程砚").replace("18", "")}\n我推开门。`;
-  expect(valuesIn(message, [])).toMatchObject({ name: "程砚", age: "", job: "邮差" });
-  expect(valuesIn(message, [{ key: "occupation" }])).toMatchObject({ occupation: "邮差" });
+test("the sheet becomes a first message with the rows that were asked, and takes over what is corrected there", () => {
+  const sheet = sheetText([], { name: " 程砚 ", job: "邮差" });
+  expect(sheet).toBe("【角色设定】\n👤 名字：程砚\n🎂 年龄：\n⚔️ 职业：邮差\n👁️ 外貌：\n💪 体型：");
+  expect(valuesIn(`${sheet.replace("程砚", "程岩")}\n我推开门。`, [])).toMatchObject({
+    name: "程岩",
+    age: "",
+    job: "邮差",
+  });
   expect(valuesIn("我推开门。", [])).toEqual({});
+
+  const asked = [
+    { key: "occupation" },
+    { key: "brought", label: "行囊" },
+    { key: "left", label: "行囊" },
+    { key: "note", type: "html", label: "说明" },
+  ];
+  const given = { occupation: "邮差", brought: "半块端砚\n秃笔", left: "一封信" };
+  const own = sheetText(asked, given);
+  expect(own).toBe("【角色设定】\n⚔️ 职业：邮差\n🎂 行囊：半块端砚 秃笔\n⚔️ 行囊：一封信");
+  expect(valuesIn(own, asked)).toEqual({ ...given, brought: "半块端砚 秃笔" });
 });
 
 test("what an author's form has put into the first message can be corrected there, too", () => {

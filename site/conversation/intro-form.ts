@@ -50,19 +50,17 @@ export const missingFields = (fields: FormField[], values: Record<string, unknow
     .filter(({ required, key = "" }) => required && !textOf(values[key]).trim())
     .map(({ label }) => label);
 
-/** The rows of the sheet, and the keys under which authors ask for them. Copied signs keep the selector for their coloured form. */
-const sheetRows: [label: string, ...keys: string[]][] = [
-  ["👤 名字", "name"],
-  ["🎂 年龄", "age"],
-  ["⚔️ 职业", "job", "occupation"],
-  ["👁️ 外貌", "appearance"],
-  ["💪 体型", "body"],
-];
+/** How a message begins the line of each row. Signs that are also letters get the selector for their coloured form. */
+const sheetRows = (fields: FormField[]): [key: string, start: string][] =>
+  sheetFields(fields).map((field, position) => {
+    const { sign, label } = fieldLook(field, position);
+    return [field.key ?? "", `${sign.replace(/[⚔👁]/u, "$&\uFE0F")} ${label}：`];
+  });
 
 /** The sheet as a first message. */
-export function sheetText(values: Record<string, unknown>): string {
-  const given = (keys: string[]) => textOf(keys.map(key => values[key]).find(value => value !== undefined)).trim();
-  return ["【角色设定】", ...sheetRows.map(([label, ...keys]) => `${label}：${given(keys)}`)].join("\n");
+export function sheetText(fields: FormField[], values: Record<string, unknown>): string {
+  const given = (key: string) => textOf(values[key]).trim().replaceAll("\n", " ");
+  return ["【角色设定】", ...sheetRows(fields).map(([key, start]) => start + given(key))].join("\n");
 }
 
 /** What the sheet in a first message says, or the lines of an author's form with these values: readers also correct it there. */
@@ -72,14 +70,11 @@ export function valuesIn(
   values: Record<string, unknown> = {},
 ): Record<string, string> {
   const lines = message.split("\n");
-  const isAsked = (key: string) => fields.some(field => field.key === key);
-  const rows = [
-    ...sheetRows.map(([label, ...keys]) => [label, keys.find(isAsked) ?? keys[0]]),
-    ...Object.keys(values).map(key => [key, key]),
-  ];
-  const written = rows.flatMap(([label = "", key = ""]) => {
-    const line = lines.find(one => one.startsWith(`${label}：`));
-    const value = line?.slice(label.length + 1).trim();
+  const rows = [...sheetRows(fields), ...Object.keys(values).map(key => [key, `${key}：`])];
+  const written = rows.flatMap(([key = "", start = ""]) => {
+    const at = lines.findIndex(one => one.startsWith(start));
+    // An author may call two rows the same.
+    const value = at < 0 ? undefined : lines.splice(at, 1)[0]?.slice(start.length).trim();
     // A long answer goes on below.
     return value === undefined || answerText(values[key]).trim().startsWith(`${value}\n`) ? [] : [[key, value]];
   });

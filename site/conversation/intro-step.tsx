@@ -105,7 +105,7 @@ function CharacterSheet({ play }: { play: Play }) {
       return;
     }
     const holds = sameView(play);
-    const text = sheetText(values);
+    const text = sheetText(fields, values);
     const isCopied = await copy(text).then(
       () => true,
       () => false,
