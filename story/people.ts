@@ -48,6 +48,10 @@ export const peopleIn = (save: Save, turn: Turn): Character[] =>
 export const findPerson = (save: Save, name: string): Character | undefined =>
   peopleOf(save).find(one => one.name === name || one.aliases?.includes(name));
 
+/** Somebody's name, with what else a story calls them. */
+export const fullName = ({ name, aliases }: Character): string =>
+  aliases?.length ? `${name}（也叫${aliases.join("、")}）` : name;
+
 /** Who somebody is, and what they are like. */
 export const aboutPerson = ({ identity, description }: Character): string =>
   [identity, description].filter(Boolean).join("。");
@@ -89,7 +93,7 @@ export function notesOnPeople(
     .map(person => ({ person, last: lastSeen(person) }))
     .sort((a, b) => b.last - a.last)
     .slice(0, MOST_TOLD)
-    .map(({ person }) => ({ name: person.name, text: aboutPerson(person), hidden: person.hidden }));
+    .map(({ person }) => ({ name: fullName(person), text: aboutPerson(person), hidden: person.hidden }));
   if (lead) {
     const text = `玩家遇见的人。${lead.shared ? `与玩家的共同记忆：${lead.shared}` : ""}`;
     seen.unshift({ name: lead.name, text, hidden: lead.hidden });

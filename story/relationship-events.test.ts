@@ -93,6 +93,13 @@ for (const [reason, proposal, taken] of proposals)
     expect(added).toEqual(taken ? [{ ...row, target: "玩家", storyTime: "" }] : []);
   });
 
+test("a model can tell that the player met somebody whom novels then call only 她", () => {
+  const evidence = "林苇推门进来。";
+  const meeting = { source: "玩家", target: "林苇", label: "相遇", evidence };
+  const modelEvents = [meeting, { ...meeting, target: "闻舟" }, { ...meeting, source: "闻舟" }];
+  expect(read(`${evidence}她把灯放到阿澄手里。`, { modelEvents })).toEqual([{ ...meeting, storyTime: "" }]);
+});
+
 test("a scene's characters are met once", () => {
   const narrative = "雾很大。林苇站在灯下。你遇见闻舟。";
   const met = read(narrative, { encounters: ["闻舟", "林苇", "林苇", "Anna", "阿澄"] });

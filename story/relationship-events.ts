@@ -24,6 +24,8 @@ export interface Narrative {
 }
 
 export const PLAYER = "玩家";
+/** What the player and whoever they meet have done at the least. */
+const MEETING = "相遇";
 
 /** The relationship events of one narrative: what its sentences say, what a model found, whom the player met. */
 export function extractRelationshipEvents(narrative: Narrative): RelationshipEvent[] {
@@ -254,15 +256,20 @@ const weakLabels = new Set(
   "和 与 在 有 是 同场 同在 同处 一起 路过 同时 共同 之间 提到 出现 存在 均在 都在 旁边 在场".split(" "),
 );
 
-/** A model invents and embellishes: only what the text says word for word is taken. */
+/**
+ * A model invents and embellishes: only what the text says word for word is taken. That the player met somebody is told by
+ * any sentence that names them: novels call both of them by no name for long.
+ */
 function vetRow(row: unknown, text: string, people: Persons, log: EventLog): void {
   const [source, target, label, evidence] = readRow(row);
   if (!evidence || evidence.length > 350 || !text.includes(evidence) || isDoubtful(evidence)) return;
-  if (!label || label.length > 22 || weakLabels.has(label) || !evidence.includes(label)) return;
   if (!source || source.length > 48 || !target || target.length > 48) return;
   const from = people.aliases.get(source) ?? source;
   const to = people.aliases.get(target) ?? target;
-  if (!isNamed(source, from, evidence, people) || !isNamed(target, to, evidence, people)) return;
+  if (!isNamed(target, to, evidence, people)) return;
+  const isMeeting = from === PLAYER && label === MEETING;
+  if (!isMeeting && !isNamed(source, from, evidence, people)) return;
+  if (!label || label.length > 22 || weakLabels.has(label) || !(isMeeting || evidence.includes(label))) return;
   const isKnown = log.events.some(
     known =>
       (known.evidence.includes(evidence) || evidence.includes(known.evidence)) &&
@@ -295,6 +302,6 @@ function addMeetings(names: string[], sentences: string[], people: Persons, log:
     // The first sentence that names them, else the first of all.
     const at = Math.max(0, told.indexOf(name));
     const evidence = startOf(told.slice(told.lastIndexOf("\n", at) + 1, told.indexOf("\n", at)), 300);
-    if (evidence) log.add(PLAYER, person, "相遇", evidence, storyTime(evidence));
+    if (evidence) log.add(PLAYER, person, MEETING, evidence, storyTime(evidence));
   }
 }

@@ -109,7 +109,7 @@ export async function improveMemory(
   const [lead] = isCharacterCard(save.book) ? save.book.characters : [];
   const before = save.turns[save.turns.findIndex(({ id }) => id === turn.id) - 1];
   const exchange = [
-    `玩家是${playerOf(save)}。场景：${turn.title}。`,
+    `玩家是${playerOf(save)}。`,
     before && `（此前：…${endOf(excerptOf(before.text, 16_000), 300)}）`,
     `玩家：${excerptOf(turn.action, 2000)}`,
     `${lead?.name ?? "作品"}：${excerptOf(turn.text, 3000)}`,

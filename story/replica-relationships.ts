@@ -2,7 +2,7 @@ import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../contract/play";
-import { nameKeys, narrativeId, otherNames, peopleOf } from "./people";
+import { fullName, nameKeys, narrativeId, otherNames, peopleOf } from "./people";
 import { jsonIn, startOf } from "./plain-text";
 import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
@@ -128,6 +128,7 @@ const instruction = [
     ],
   }),
   "。无证据时返回空数组。",
+  "玩家与某人当面交谈或互动、原句却没有同时写出双方时，也记录一项：source 为玩家，target 为对方原名，label 为相遇，evidence 逐字引用写出对方名字的一句。",
 ].join("");
 
 /** The events that a model finds in a turn beyond those found without it, each checked against the text. */
@@ -139,8 +140,8 @@ export async function extractModelRelationships(
   const text = startOf(relationshipText(turn.text), 16_000);
   if (text.length < 5) return [];
   const cast = castOf(save);
-  const names = [...cast.names.values()];
-  const question = `已知人物：${names.slice(0, 120).join("、")}\n玩家身份：${cast.playerName}\n剧情正文：\n${text}`;
+  const names = peopleOf(save).filter(({ name }) => name.trim());
+  const question = `已知人物：${names.slice(0, 120).map(fullName).join("、")}\n玩家身份：${cast.playerName}\n剧情正文：\n${text}`;
   const answer = await chat({
     purpose: "worlds",
     connectionId,

@@ -184,7 +184,9 @@ test("the narrator knows the whole cast, those whom the latest turns name before
   const systemOf = (book: Book) => storyMessages(smallSave(turns, { book }), "等")[0]?.content;
   for (const config of [{}, { siteConfig: {} }]) {
     const system = systemOf(smallBook({ characters, ...config }));
-    expect(system).toMatch(/闻舟：摆渡人。话少。\n?（?叙事参考.*避免提前揭示.*他见过那艘船。）?\n林苇：观测员。/);
+    expect(system).toMatch(
+      /闻舟（也叫老闻）：摆渡人。话少。\n?（?叙事参考.*避免提前揭示.*他见过那艘船。）?\n林苇：观测员。/,
+    );
   }
   // What the person of a card is like stands in its style, also where it is played as a world.
   expect(systemOf(smallBook({ characters: characters.toReversed(), catalogKind: "character" }))).not.toContain("话少");
