@@ -246,6 +246,11 @@ test("whoever is taken along remembers the scenes that come along, as the story 
   expect(certain.map(({ turnId }) => turnId)).toEqual([met.id]);
   const [meeting] = invite([], save, "cheng", false, []).memories;
   expect(meeting?.text).toMatch(/船上的正文|旅人与阿澄在「船上」相遇。/);
+  // They had been there already before the story named them.
+  const [opening] = save.turns;
+  const earlier = invite([], save, "cheng", false, [{ turnId: met.id }, { turnId: opening?.id ?? "" }]);
+  expect([earlier.origin.turnId, earlier.memories[0]?.turnId]).toEqual([opening?.id, opening?.id]);
+  expect(earlier.memories).toHaveLength(2);
 });
 
 test("the author's memory of a meeting belongs to the author's scene, and to no other", () => {

@@ -260,9 +260,12 @@ export function invite(
     known.archived = false;
     return known;
   }
-  const { character, turn } = meeting;
-  const encounter = meetingText(save, meeting);
+  const { character } = meeting;
   const memories = sceneMemories(save, character, scenes ?? certainScenes(meeting));
+  // Novels name somebody long after they have come.
+  const isShared = (turn: Turn) => turn === meeting.turn || memories.some(({ turnId }) => turnId === turn.id);
+  const turn = save.turns.find(isShared) ?? meeting.turn;
+  const encounter = meetingText(save, { ...meeting, turn });
   const first = memories.find(({ turnId }) => turnId === turn.id);
   const now = stamp();
   const bond: Bond = {
