@@ -246,9 +246,14 @@ test("whoever is taken along remembers the scenes that come along, as the story 
   expect(certain.map(({ turnId }) => turnId)).toEqual([met.id]);
   const [meeting] = invite([], save, "cheng", false, []).memories;
   expect(meeting?.text).toMatch(/船上的正文|旅人与阿澄在「船上」相遇。/);
-  // They had been there already before the story named them.
+  // Where the author has placed the meeting, that is the first, whatever else comes along.
   const [opening] = save.turns;
-  const earlier = invite([], save, "cheng", false, [{ turnId: met.id }, { turnId: opening?.id ?? "" }]);
+  const all = [{ turnId: met.id }, { turnId: opening?.id ?? "" }];
+  expect(invite([], save, "cheng", false, all).origin.turnId).toBe(met.id);
+  // Else they had been there already before the story named them.
+  met.encounters = [];
+  met.text = "阿澄把灯递给你。";
+  const earlier = invite([], save, "cheng", false, all);
   expect([earlier.origin.turnId, earlier.memories[0]?.turnId]).toEqual([opening?.id, opening?.id]);
   expect(earlier.memories).toHaveLength(2);
 });
