@@ -21,6 +21,7 @@ test("what the player wrote or corrected holds over what was told, and it is cle
   const messages = [{ id: "letter", role: "assistant" as const, text: "明天我来接你。", at: "" }];
   expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
     "他给你一只铜哨。",
+    "",
     "约在初四。（这一段由对方更正过，与别处不同时以此为准）",
     "后来说定的事，与别处不同时以此为准：",
     "对方说：你给我的哨子是银的。",

@@ -22,7 +22,8 @@ export function tellMemories(
   const said = others.map(({ messageId = "", text }) => `${own.has(messageId) ? name : "对方"}说：${text}`);
   return [
     `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`,
-    ...tellScenes(scenes, asked, room),
+    // What an author says of a meeting stands above its scene, and belongs to no other.
+    tellScenes(scenes, asked, room).join("\n\n"),
     ...(said.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...said] : []),
   ].join("\n");
 }
