@@ -125,7 +125,7 @@ export const defaultFields = (book: Book): IdentityValue[] =>
   (book.identityFields ?? []).map(({ id, label, defaultValue }) => ({ id, label, value: textOf(defaultValue) }));
 
 /** Under these names players say who they are. */
-export const identityKeys = new Set([...nameKeys, "identity"]);
+const identityKeys = new Set([...nameKeys, "identity"]);
 const unsafeKeys = new Set(["__proto__", "prototype", "constructor"]);
 const MOST_INPUTS = 128;
 const KEY_LENGTH = 128;

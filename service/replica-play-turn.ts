@@ -16,6 +16,7 @@ import { paramNames } from "../contract/model-params";
 import type { ChatEvent, RefreshEnd, SaveMemory, TurnEnd } from "../contract/play";
 import { failureText } from "../kit/failures";
 import { offlineRetelling } from "../story/offline-retell";
+import { playerNameIn } from "../story/people";
 import { startOf } from "../story/plain-text";
 import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
 import { clamp, memoryRounds, type StoryPreferences } from "../story/site-story";
@@ -36,7 +37,6 @@ import {
   chosenSave,
   defaultFields,
   fieldsFromQuery,
-  identityKeys,
   introduce,
   localAction,
   type PlayContext,
@@ -309,12 +309,7 @@ function restoreEarlierContext(working: Save, target: Turn): void {
     working.identityFields = defaultFields(book);
   }
   updateInputs(working, known ? known.replicaInputs : fieldsFromQuery(sentText(turns[1] ?? target), working));
-  const nameField = working.identityFields?.find(({ id, label, value }) => {
-    const sourceKey = book.identityFields?.find(field => field.id === id)?.sourceKey;
-    return value && [label, sourceKey ?? ""].some(key => identityKeys.has(key));
-  });
-  const name = known && (target.replicaIdentity || known.replicaIdentity || nameField?.value);
-  working.identity = name || working.identity;
+  if (known) working.identity = target.replicaIdentity || known.replicaIdentity || playerNameIn(working);
   const metIds = new Set(turns.flatMap(({ encounters }) => encounters));
   working.localCharacters &&= working.localCharacters.filter(({ id }) => metIds.has(id));
   branchMemory(working);

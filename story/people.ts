@@ -24,6 +24,12 @@ function identityInputs(save: Save): Map<string, string> {
   return inputs;
 }
 
+/** The name that the player has given, else who they are. */
+export function playerNameIn(save: Save): string {
+  const inputs = identityInputs(save);
+  return [...nameKeys, "identity"].map(key => inputs.get(key)).find(Boolean) ?? "";
+}
+
 /** Who the player is. Whoever has given a name is still what the author made of them. */
 export function playerOf(save: Save): string {
   const { identity, book } = save;

@@ -108,6 +108,14 @@ const changes: [what: string, change: (save: Save, turn: Turn) => void, labels: 
   ["the scene's characters", (_, turn) => turn.encounters.pop(), ["救下"]],
   ["an edit by the player", (_, turn) => (turn.replicaEditedAnswer = true), ["救下"]],
   ["the player's name", save => (save.identityFields = [{ label: "姓名", value: "林苇" }]), ["救下"]],
+  [
+    "the player's name, whatever its author calls that",
+    save => {
+      save.book.identityFields = [{ id: "f", sourceKey: "name", label: "称呼" }];
+      save.identityFields = [{ id: "f", label: "称呼", value: "林苇" }];
+    },
+    ["救下"],
+  ],
 ];
 for (const [what, change, labels] of changes)
   test(`a turn is read again after a change of ${what}`, () => {

@@ -2,7 +2,7 @@ import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../contract/play";
-import { fullName, nameKeys, narrativeId, otherNames, peopleOf } from "./people";
+import { fullName, narrativeId, otherNames, peopleOf, playerNameIn } from "./people";
 import { jsonIn, startOf } from "./plain-text";
 import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
@@ -166,16 +166,11 @@ interface Cast {
   people(): Persons;
 }
 
-const nameFieldLabels = new Set(["姓名", "名字"]);
-
 function castOf(save: Save): Cast {
   const names = new Map<string, string>();
   const characters = peopleOf(save);
   for (const { id, name } of characters) if (name.trim()) names.set(id, name.trim());
-  const nameField = save.identityFields?.find(
-    ({ id, label }) => nameKeys.includes(id ?? "") || nameFieldLabels.has(label),
-  );
-  const playerName = nameField?.value || save.identity || "";
+  const playerName = playerNameIn(save);
   let people: Persons | undefined;
   return {
     names,
