@@ -96,8 +96,9 @@ for (const [reason, proposal, taken] of proposals)
 test("a model can tell that the player met somebody whom novels then call only 她", () => {
   const evidence = "林苇推门进来。";
   const meeting = { source: "玩家", target: "林苇", label: "相遇", evidence };
-  const modelEvents = [meeting, { ...meeting, target: "闻舟" }, { ...meeting, source: "闻舟" }];
-  expect(read(`${evidence}她把灯放到阿澄手里。`, { modelEvents })).toEqual([{ ...meeting, storyTime: "" }]);
+  const nobody = { ...meeting, target: "她", evidence: "她把灯放到阿澄手里。" };
+  const modelEvents = [meeting, { ...meeting, target: "闻舟" }, { ...meeting, source: "闻舟" }, nobody];
+  expect(read(evidence + nobody.evidence, { modelEvents })).toEqual([{ ...meeting, storyTime: "" }]);
 });
 
 test("a scene's characters are met once", () => {

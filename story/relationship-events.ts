@@ -25,7 +25,7 @@ export interface Narrative {
 
 export const PLAYER = "玩家";
 /** What the player and whoever they meet have done at the least. */
-const MEETING = "相遇";
+export const MEETING = "相遇";
 
 /** The relationship events of one narrative: what its sentences say, what a model found, whom the player met. */
 export function extractRelationshipEvents(narrative: Narrative): RelationshipEvent[] {
@@ -284,8 +284,13 @@ function readRow(row: unknown): string[] {
   return [source, target, label, evidence].map(value => (typeof value === "string" ? value.trim() : ""));
 }
 
+/** These mean somebody else in every scene. */
+const pronouns = new Set("我 他 她 它 我们 他们 她们 它们 咱们 自己 对方 i we he she they him her them".split(" "));
+
 const isNamed = (name: string, person: string, evidence: string, people: Persons): boolean =>
-  evidence.includes(name) || [...people.aliases].some(([alias, meant]) => meant === person && evidence.includes(alias));
+  !pronouns.has(name.toLowerCase()) &&
+  (evidence.includes(name) ||
+    [...people.aliases].some(([alias, meant]) => meant === person && evidence.includes(alias)));
 
 const meetingLabels = new Set("遇见 遇到 碰到 相遇 见到 结识 重逢".split(" "));
 

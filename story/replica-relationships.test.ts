@@ -169,6 +169,17 @@ for (const [name, answer, found] of answers)
     );
   });
 
+test("a model tells once that the player met somebody, and not with each turn that names them", async () => {
+  const save = smallSave(["林苇推门进来。", "林苇把灯吹灭了。"]);
+  for (const turn of save.turns) {
+    const events = [{ source: "玩家", target: "林苇", label: "相遇", evidence: turn.text }];
+    const chat = async () => JSON.stringify({ events });
+    // A turn that is told anew isn't known yet.
+    for (const _ of [1, 2]) turn.relationshipEvents = await extractModelRelationships(save, turn, { chat });
+  }
+  expect(relationshipPrompt(save)).toBe("第 1 回合 · 玩家 → 林苇（相遇） · 林苇推门进来。");
+});
+
 test("a short narrative needs no model", async () => {
   const save = smallSave(["<p>雾很大</p>"]);
   const chat = vi.fn<Chat>();

@@ -4,7 +4,7 @@ import type { Character, RelationshipEvent, Save, Turn } from "../contract/libra
 import type { GraphEvent, RelationshipGraph } from "../contract/play";
 import { fullName, narrativeId, otherNames, peopleOf, playerNameIn } from "./people";
 import { jsonIn, startOf } from "./plain-text";
-import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
+import { MEETING, type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
 /** A character whom the player has met. */
 export interface Meeting {
@@ -141,6 +141,8 @@ export async function extractModelRelationships(
   if (text.length < 5) return [];
   const cast = castOf(save);
   const names = peopleOf(save).filter(({ name }) => name.trim());
+  const before = { ...save, turns: save.turns.filter(({ id }) => id !== turn.id) };
+  const met = new Set(directMeetings(before).map(({ character }) => character.name.trim()));
   const question = `已知人物：${names.slice(0, 120).map(fullName).join("、")}\n玩家身份：${cast.playerName}\n剧情正文：\n${text}`;
   const answer = await chat({
     purpose: "worlds",
@@ -154,7 +156,9 @@ export async function extractModelRelationships(
   });
   const known = readNarrative(text, cast.people()).length;
   const proposals = jsonIn(answer) as { events?: unknown } | null | undefined;
-  return readNarrative(text, cast.people(), [], proposals?.events).slice(known);
+  const events = readNarrative(text, cast.people(), [], proposals?.events).slice(known);
+  // Told anew with each turn, it would soon stand in the place of all else that they have done.
+  return events.filter(({ label, target }) => label !== MEETING || !met.has(target));
 }
 
 interface Cast {
