@@ -321,7 +321,7 @@ const cases: [name: string, run: () => Promise<void>][] = [
         const answer = await (await fetch("/api/conversations/invite", { method: "POST", body })).json();
         if (answer.code) throw new Error(answer.msg);
       }, save?.turns.at(-1)?.id);
-      await main.locator(".bd-contact", { hasText: "闻舟" }).waitFor();
+      await main.locator(".bd-contact", { hasText: "third" }).waitFor();
       await close(page);
       await main.click("[data-act=cards]");
       await main.evaluate(() => desktop.openReplica({ kind: "studio" }));
