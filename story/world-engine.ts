@@ -263,9 +263,8 @@ export function invite(
   const { character } = meeting;
   const memories = sceneMemories(save, character, scenes ?? certainScenes(meeting));
   // Novels name somebody long after they have come; an author says where that is.
-  const isShared = (turn: Turn) => turn === meeting.turn || memories.some(({ turnId }) => turnId === turn.id);
-  const isPlaced = meeting.turn.encounters.includes(characterId);
-  const turn = (!isPlaced && save.turns.find(isShared)) || meeting.turn;
+  const came = meeting.turn.encounters.includes(characterId) ? undefined : memories[0]?.turnId;
+  const turn = save.turns.find(({ id }) => id === came || id === meeting.turn.id) ?? meeting.turn;
   const encounter = meetingText(save, { ...meeting, turn });
   const first = memories.find(({ turnId }) => turnId === turn.id);
   const now = stamp();
