@@ -25,7 +25,6 @@ export function sceneDialog(
   character: Character,
   { title, body, offer, submitLabel, take }: SceneDialog,
 ): void {
-  const { from = 0 } = offer;
   const { updatedAt } = save;
   const submitChosen = () => {
     // What somebody can't know is counted in the sentences as they stood.
@@ -39,8 +38,7 @@ export function sceneDialog(
     section,
     {
       ...offer,
-      find: (left, signal) =>
-        readScenes(save, character, left, { chat: api.chat, signal, from: left > from ? from : 0 }),
+      find: (left, signal, until) => readScenes(save, character, left, { chat: api.chat, signal, from: until }),
     },
     isSearching => {
       submit.disabled = isSearching;

@@ -7,8 +7,8 @@ import { button } from "./world-ui";
 export interface SceneOffer extends GuestScenes {
   /** Before this turn a model looks only when it is asked to. */
   from?: number;
-  /** Lets a model look through the latest of the first `left` turns. */
-  find(left: number, signal: AbortSignal): Promise<ScenesRead>;
+  /** Lets a model look through the latest of the first `left` turns, but through none of the first `until`. */
+  find(left: number, signal: AbortSignal, until: number): Promise<ScenesRead>;
 }
 
 export interface SceneList {
@@ -56,7 +56,7 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
     try {
       while (left > until && !signal.aborted) {
         draw(until);
-        const read = await find(left, signal);
+        const read = await find(left, signal, until);
         left = read.left;
         for (const scene of read.scenes) {
           found.set(scene.turnId, scene);

@@ -154,11 +154,11 @@ test("whoever is invited remembers the scenes that were chosen, of the story as 
   const path = "/conversations/invite/scenes";
   const offered = await window.get<ScenesToTake>(path, person);
   expect(offered).toMatchObject({ certain: [{ turnId: "turn-0" }], left: 3, existing: false });
-  for (const left of [0, -1, "x", null, [2], {}])
-    expect(await window.post(path, { ...person, left })).toMatchObject({ scenes: [] });
+  for (const left of ["0", "-1", "x", ""])
+    expect(await window.get(`${path}/shared`, { ...person, left })).toMatchObject({ scenes: [] });
   expect(window.calls).toEqual([]);
   window.answer = () => '{"scenes":[{"scene":2,"unseen":[2]}]}';
-  const { scenes, left } = await window.post<ScenesRead>(path, { ...person, left: offered.left });
+  const { scenes, left } = await window.get<ScenesRead>(`${path}/shared`, { ...person, left: `${offered.left}` });
   expect([scenes, left]).toEqual([[{ turnId: "turn-1", unseen: [2] }], 0]);
 
   const invite = (fields: object) =>
@@ -200,7 +200,7 @@ test.each(strangers)("no scene is told or read for %s", async (_who, members, me
   const asked = { conversation_id, characterId: "wen", ...members };
   const path = "/conversations/invite/scenes";
   await expect(window.get(path, asked)).rejects.toThrow(message);
-  await expect(window.post(path, { ...asked, left: 1 })).rejects.toThrow(message);
+  await expect(window.get(`${path}/shared`, { ...asked, left: "1" })).rejects.toThrow(message);
   expect(window.calls).toEqual([]);
 });
 

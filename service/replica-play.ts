@@ -92,9 +92,6 @@ interface Asked {
 type Route = (asked: Asked) => unknown;
 type Routes = Partial<Record<"GET" | "POST" | "any", Route>>;
 
-/** What is posted there changes nothing, though it takes long. */
-export const SCENE_SEARCH = "/conversations/invite/scenes";
-
 const fixedRoutes = new Map<string, Routes>(
   Object.entries<Routes>({
     "/apps/config": { GET: readConfig },
@@ -115,7 +112,8 @@ const fixedRoutes = new Map<string, Routes>(
     "/conversations/memory": { GET: asked => memoryAnswer(needSave(asked, "缺少会话。")), POST: editMemory },
     "/conversations/unfinished": { POST: asked => keepUnfinished(asked.ctx, needSave(asked), asked.data) },
     "/conversations/invite": { GET: listGuests, POST: inviteGuest, any: refuseInvitation },
-    [SCENE_SEARCH]: { GET: listScenes, POST: findScenes },
+    "/conversations/invite/scenes": { GET: listScenes },
+    "/conversations/invite/scenes/shared": { GET: findScenes },
     "/conversations/search": { GET: search },
     "/conversations/novel": { POST: editNovel },
     "/messages/delete": { POST: ({ ctx, scope, data }) => deleteMessage(ctx, scope, data) },

@@ -7,7 +7,7 @@ import { failureText, showFailure } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
 import { isCharacterCard } from "../story/book-kind";
 import { encounterDraft } from "./encounter-template";
-import { playRequest, SCENE_SEARCH } from "./replica-play";
+import { playRequest } from "./replica-play";
 import { appView } from "./replica-play-data";
 import type { PlayContext } from "./replica-play-saves";
 import { studioRequest } from "./replica-studio";
@@ -75,7 +75,7 @@ export function connectReplica(
     const { id, req } = asked;
     const link = linkOf(asked);
     const { session } = link;
-    const isWriting = req.method !== "GET" && req.path !== SCENE_SEARCH;
+    const isWriting = req.method !== "GET";
     if (isWriting) link.writing++;
     const handle = new AbortController();
     running.set(id, handle);

@@ -4,7 +4,7 @@ import { type SceneList, type SceneOffer, showScenes } from "../../kit/scene-lis
 import "../../kit/scene-list.css";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
-import { RequestFailure, siteApi } from "../requests/site-api";
+import { apiRequest, RequestFailure, siteApi } from "../requests/site-api";
 
 const PATH = "/conversations/invite";
 
@@ -33,7 +33,7 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
     const scenes = await siteApi.get<ScenesToTake>(`${PATH}/scenes`, asked);
     if (scenes.existing) return invite(asked);
     const find = (left: number, signal: AbortSignal) =>
-      siteApi.post<ScenesRead>(`${PATH}/scenes`, { ...asked, left }, signal);
+      apiRequest<ScenesRead>(`${PATH}/scenes/shared`, { params: { ...asked, left }, signal });
     setOffer({ ...scenes, asked, find });
     return undefined;
   });
