@@ -324,6 +324,8 @@ export interface BondMemory {
   /** Where it came from, in words that the user reads. */
   source?: string;
   turnId?: string;
+  /** Where in the story that is, in words. */
+  scene?: string;
   excerpt?: string;
   /** The message that it was kept from, and stands for. */
   messageId?: string;

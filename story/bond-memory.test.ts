@@ -14,14 +14,14 @@ const wen = { id: "wen", name: "闻舟", description: "" };
 test("what the player wrote or corrected holds over what was told, and it is clear who says 你", () => {
   const memories = [
     scene("他给你一只铜哨。"),
-    scene("约在初四。", { corrected: true }),
+    scene("约在初四。", { corrected: true, scene: "第3回合「堤上」" }),
     scene("你给我的哨子是银的。", { source: "手动补充" }),
     scene("明天我来接你。", { source: "聊天消息", messageId: "letter" }),
   ];
   const messages = [{ id: "letter", role: "assistant" as const, text: "明天我来接你。", at: "" }];
   expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
     "他给你一只铜哨。",
-    "",
+    "第3回合「堤上」",
     "约在初四。（这一段由对方更正过，与别处不同时以此为准）",
     "后来说定的事，与别处不同时以此为准：",
     "对方说：你给我的哨子是银的。",

@@ -22,8 +22,7 @@ export function tellMemories(
   const said = others.map(({ messageId = "", text }) => `${own.has(messageId) ? name : "对方"}说：${text}`);
   return [
     `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`,
-    // What an author says of a meeting stands above its scene, and belongs to no other.
-    tellScenes(scenes, asked, room).join("\n\n"),
+    ...tellScenes(scenes, asked, room),
     ...(said.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...said] : []),
   ].join("\n");
 }
@@ -53,7 +52,7 @@ function tellScenes(scenes: BondMemory[], asked: string, room: number): string[]
   const inALine = new Set(rest.slice(0, room / SIGNS_FOR_A_LINE));
   return scenes.flatMap(scene => {
     const text = inFull.has(scene) ? scene.text : inALine.has(scene) && inShort(scene.text);
-    return text ? text + (scene.corrected ? CORRECTED : "") : [];
+    return text ? [scene.scene, text + (scene.corrected ? CORRECTED : "")].filter(Boolean).join("\n") : [];
   });
 }
 

@@ -21,7 +21,7 @@ test("a model tells in which scenes somebody took part, and they know nothing of
   // Novels call the player by name.
   expect(chat.mock.calls[0]?.[0].messages[0]?.content).toContain("玩家是旅人");
   const known = save.turns[1] && sceneAsKnown(save, save.turns[1], scenes[0]?.unseen);
-  expect(known).toBe("第2回合「码头」\n你：我跟着他。\n他把铜哨放进你手心。");
+  expect(known).toBe("你：我跟着他。\n他把铜哨放进你手心。");
   await expect(readScenes(save, wen, 3, { chat: async () => "他都在。" })).rejects.toThrow("模型没有读出同场的场景");
 });
 

@@ -39,13 +39,11 @@ function sentencesOf(text: string): string[] {
 }
 
 /** A scene as somebody remembers it who was there: in the story's own words, without what they can't know. */
-export function sceneAsKnown(save: Save, turn: Turn, unseen: number[] = []): string {
-  const text = linesOf(save, turn)
+export const sceneAsKnown = (save: Save, turn: Turn, unseen: number[] = []): string =>
+  linesOf(save, turn)
     .filter((_, place) => !unseen.includes(place))
     .join("")
     .trim();
-  return text && `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」\n${text}`;
-}
 
 /** So much of a story is read at once, and half of it where a model's window is smaller. */
 const MOST_READ = 6000;

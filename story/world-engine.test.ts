@@ -233,9 +233,10 @@ test("whoever is taken along remembers the scenes that come along, as the story 
     inviteTurn: alone.id,
     origin: { turnId: met.id, excerpt: "船上的正文" },
     memories: [
-      { text: "第2回合「船上」\n你：登船\n船上的正文", pinned: true, source: "相遇", turnId: met.id },
+      { scene: "第2回合「船上」", text: "你：登船\n船上的正文", pinned: true, source: "相遇", turnId: met.id },
       {
-        text: "第3回合「船上」\n你：问她要去哪里\n她叫你程砚，把哨子留给了你。",
+        scene: "第3回合「船上」",
+        text: "你：问她要去哪里\n她叫你程砚，把哨子留给了你。",
         source: "存档回合",
         turnId: gift.id,
         excerpt: gift.text,

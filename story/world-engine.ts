@@ -4,6 +4,7 @@ import { cloneTree } from "../contract/clone-tree";
 import type {
   Bond,
   BondMemory,
+  BondMessage,
   Book,
   Character,
   Choice,
@@ -232,12 +233,14 @@ export const scenesWith = (save: Save, meeting: Meeting, connections: unknown[])
 /** What somebody remembers of scenes that they were in, in the order of the story. */
 export function sceneMemories(save: Save, character: Character, scenes: SharedScene[]): BondMemory[] {
   const ofAuthor = save.turns.find(turn => sharedIn(character, turn));
+  const chosen = new Map(scenes.map(scene => [scene.turnId, scene]));
   return scenesOf(save).flatMap(turn => {
-    const scene = scenes.find(({ turnId }) => turnId === turn.id);
+    const scene = chosen.get(turn.id);
     const known = scene && sceneAsKnown(save, turn, scene.unseen);
     if (!known) return [];
     const text = turn === ofAuthor ? `${character.shared}\n${known}` : known;
-    return { id: uid(), text, pinned: false, source: "存档回合", turnId: turn.id, excerpt: turn.text };
+    const where = `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」`;
+    return { id: uid(), text, pinned: false, source: "存档回合", turnId: turn.id, scene: where, excerpt: turn.text };
   });
 }
 
@@ -311,27 +314,36 @@ const LONGEST_MEMORY = 12_000;
 /** The same for a model with a small window. */
 const BRIEF_MEMORY = 2400;
 
-/** The prompt that goes on with a private chat. */
-export function bondMessages(bond: Bond, text: string, room = LONGEST_MEMORY): ModelMessage[] {
-  const { character, identity, identityFields = [], messages } = bond;
-  const letters = messages.filter(message => !message.excluded).slice(-40);
-  const asked = [...letters.slice(-2).map(letter => letter.text), text].join("\n");
+const lettersOf = ({ messages }: Bond): BondMessage[] => messages.filter(message => !message.excluded).slice(-40);
+
+/** Who somebody is to be in a private chat, and what they remember when they are asked something. */
+function roleOf(bond: Bond, text: string, room: number): string {
+  const { character, identity, identityFields = [] } = bond;
+  const asked = [
+    ...lettersOf(bond)
+      .slice(-2)
+      .map(letter => letter.text),
+    text,
+  ].join("\n");
   const shared = tellMemories(bond, asked, room);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  const system = `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared || "无"}。身份细节：${details}`;
-  return sendableMessages([
-    { role: "system", content: system },
-    ...letters.map(message => ({ role: message.role, content: message.text })),
+  return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared || "无"}。身份细节：${details}`;
+}
+
+/** The prompt that goes on with a private chat. */
+export const bondMessages = (bond: Bond, text: string): ModelMessage[] =>
+  sendableMessages([
+    { role: "system", content: roleOf(bond, text, LONGEST_MEMORY) },
+    ...lettersOf(bond).map(({ role, text }) => ({ role, content: text })),
     { role: "user", content: text },
   ]);
-}
 
 /** What asks a model for somebody's answer. */
 export const bondRequest = (bond: Bond, text: string): ChatRequest => ({
   purpose: "bonds",
   isDialogue: true,
   messages: bondMessages(bond, text),
-  brief: bondMessages(bond, text, BRIEF_MEMORY)[0]?.content,
+  brief: roleOf(bond, text, BRIEF_MEMORY),
 });
 
 /**

@@ -265,9 +265,9 @@ function chatTab({ ctx: { db }, page }: View, bond: Bond): Markup {
 function memoryTab(_view: View, bond: Bond): Markup {
   const tools = html`<div class="ui-actions">${button("card", "制作回忆卡", "", "text")}${button("later", "选入之后的经历", "", "text")}${button("addmem", "添加记忆", "", "small")}</div>`;
   const rows = bond.memories.map(
-    ({ id, text, source, pinned, excluded, turnId, messageId }) => html`
+    ({ id, text, source, scene, pinned, excluded, turnId, messageId }) => html`
       <li class="bd-letter ${excluded && "out"}" data-key="${id}">
-        <header><span>${source || "聊天记忆"}</span>${excluded && html`<i> · </i><span>已停止引用</span>`}</header>
+        <header><span>${source || "聊天记忆"}</span>${scene && html`<i> · </i><span translate="no">${scene}</span>`}${excluded && html`<i> · </i><span>已停止引用</span>`}</header>
         <p translate="no">${text}</p>
         <div class="bd-tools">
           ${(turnId || messageId) && tool("evidence", "查看出处", id)}
