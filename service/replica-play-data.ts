@@ -4,8 +4,9 @@ import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../contract
 import type { FormField, WorkConfig } from "../contract/site-config";
 import { unixSeconds } from "../contract/unix-time";
 import { jacketStyle } from "../kit/world-atmosphere";
+import { memoryRounds } from "../story/narrator";
 import { readableOpening } from "../story/placeholders";
-import { memoryRounds, siteConfig } from "../story/site-story";
+import { siteConfig } from "../story/site-story";
 import { availableChoices, choicesAt, nodeAt, openingOf } from "../story/world-engine";
 import { choiceList, hasFreeAction, isGenerated, sceneEnded, tellingOf } from "../story/world-scene";
 

@@ -15,11 +15,11 @@ import { pictureTypes } from "../contract/media-path";
 import { paramNames } from "../contract/model-params";
 import type { ChatEvent, RefreshEnd, SaveMemory, TurnEnd } from "../contract/play";
 import { failureText } from "../kit/failures";
+import { clamp, memoryRounds, type StoryPreferences } from "../story/narrator";
 import { offlineRetelling } from "../story/offline-retell";
 import { playerNameIn } from "../story/people";
 import { startOf } from "../story/plain-text";
 import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
-import { clamp, memoryRounds, type StoryPreferences } from "../story/site-story";
 import { advance, extend, generateStory, stamp } from "../story/world-engine";
 import { choiceNumber, isGenerated, latestTurn } from "../story/world-scene";
 import {

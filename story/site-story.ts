@@ -10,7 +10,7 @@ import { rewriteQuickly, rulesFor } from "./site-regex";
 import { type RegexWorker, rewriteSiteText } from "./site-rewrite";
 import { playedConfig, siteConfig } from "./site-settings";
 
-export { clamp, memoryRounds, type StoryPreferences, siteLore } from "./narrator";
+export { siteLore } from "./narrator";
 export { playedConfig, siteConfig } from "./site-settings";
 
 interface SiteMessageOptions extends TellingOptions {
