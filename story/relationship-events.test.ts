@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { extractRelationshipEvents, type Narrative, relationshipText } from "./relationship-events";
+import { eventsIn, extractRelationshipEvents, type Narrative, relationshipText } from "./relationship-events";
 
 const cast = { characters: ["闻舟", "林苇", "Anna"], playerName: "阿澄" };
 const read = (text: string, more: Narrative = {}) => extractRelationshipEvents({ ...cast, text, ...more });
@@ -48,6 +48,11 @@ const cases: [text: string, events: string[]][] = [
   [`${"雾".repeat(2001)}，闻舟救下林苇。`, []],
 ];
 for (const [text, events] of cases) test(text.slice(0, 40), () => expect(links(text)).toEqual(events));
+
+test("a scene ends with what has come to pass, also where that begins with a time", () => {
+  for (const last of ["23:47，有人敲门。", "3.5公里外，灯亮了。", "1987：她走了。"])
+    expect(eventsIn(`雾散了。\n${last}\n1. 开门\n（2）装睡`)).toBe(`雾散了。\n${last}`);
+});
 
 test("evidence is the sentence, or the clause of a long one", () => {
   const [short] = read("次日清晨，闻舟救下林苇。闻舟救下林苇。");

@@ -56,7 +56,8 @@ export function relationshipText(raw: string | undefined): string {
   return withoutTags(lines, 600).replaceAll("&nbsp;", " ").replaceAll("&amp;", "&").trim();
 }
 
-const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d+|[A-F])[.、．:：)）])/;
+/** Scenes also end with "23:47，有人敲门。" */
+const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d{1,2}|[A-F])[.、．:：)）](?!\d))/;
 
 /** The same without what the player was offered at its end: only what has come to pass. */
 export function eventsIn(raw: string | undefined): string {
