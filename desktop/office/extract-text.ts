@@ -90,6 +90,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       else if (name === "w:gridSpan" && /^[1-9]\d?$/.test(attributes["w:val"] ?? ""))
         Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: Number(attributes["w:val"]) });
       else if (name === "w:tab") write("\t");
+      else if (name === "w:noBreakHyphen") write("-");
       else if (name === "w:br" || name === "w:cr") write("\n");
     },
     text: (text, name) => name === "w:t" && write(text),
