@@ -103,6 +103,18 @@ test("a native story keeps its own narrator and form as long as only its prompt 
   expect([app.mode, configView(draft.book).workflow_billing.extra_steps]).toEqual(["advanced", 1]);
 });
 
+test("a question of a native story can be changed and taken out, also when it has got settings of the studio before", async () => {
+  const identityFields = [{ id: "port", label: "来处" }];
+  const service = testService({ books: [smallBook({ identityFields })] });
+  const change = (config: object) => service.ask("PUT /my/apps/harbour", { config });
+  await change({ pre_text: "慢慢写。" });
+  const [draft] = service.db.drafts as [Draft];
+  await change({ pre_chat_form: [{ key: "port", label: "出身" }] });
+  expect(draft.book.identityFields).toMatchObject([{ id: "port", label: "出身" }]);
+  await change({ pre_chat_form: [] });
+  expect([draft.book.identityFields, configView(draft.book).pre_chat_form]).toEqual([[], []]);
+});
+
 test("a cover from the web is kept as an address, and goes when it is taken away", async () => {
   const service = testService();
   const { id } = await newWork(service);
