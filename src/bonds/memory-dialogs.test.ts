@@ -16,16 +16,18 @@ test("scenes of before and of later come along without being written anew, each 
     importLater(ctx, bond);
     return [...document.querySelectorAll<HTMLInputElement>("dialog[open] [name=scene]")];
   };
+  const take = async (scenes: HTMLInputElement[]) => {
+    for (const scene of scenes) scene.checked = true;
+    document.querySelector("form")?.requestSubmit();
+    await expect.poll(() => document.querySelector("dialog")).toBeNull();
+    return bond.memories.map(({ text }: Bond["memories"][number]) => text.split("\n").at(-1));
+  };
   const scenes = offered();
   expect(scenes.map(({ value }) => value)).toEqual(["turn-0", "turn-1", "turn-3"]);
-  for (const scene of scenes.slice(1)) scene.checked = true;
-  document.querySelector("form")?.requestSubmit();
-  await expect.poll(() => document.querySelector("dialog")).toBeNull();
-  expect(bond.memories.map(({ text }: Bond["memories"][number]) => text.split("\n").at(-1))).toEqual([
-    "闻舟把灯递给你。",
-    "她剥着橘子。",
-    "他说起弟弟。",
-  ]);
+  expect(await take(scenes.slice(1))).toEqual(["闻舟把灯递给你。", "她剥着橘子。", "他说起弟弟。"]);
+  // The reader has had a reply written anew.
+  Object.assign(save.turns[1] ?? {}, { text: "她切着梨。" });
+  expect(await take(offered().slice(1))).toEqual(["闻舟把灯递给你。", "她切着梨。", "他说起弟弟。"]);
   expect(offered().map(({ value }) => value)).toEqual(["turn-0"]);
   // Another window has corrected a reply.
   save.updatedAt = "2026-02-01T00:00:00.000Z";

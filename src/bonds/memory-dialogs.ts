@@ -19,6 +19,7 @@ import {
   memoryOf,
   removeMemory,
   sharedText,
+  takeScenes,
 } from "./bond-memories";
 import { appendPair, replyTo } from "./bond-replies";
 import { followThread } from "./bond-thread";
@@ -168,7 +169,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
     async take(chosen) {
       const memories = sceneMemories(save, bond.character, chosen);
       if (memories.length === 0) throw new Error("请先勾选对方在场的场景。");
-      await ctx.writes.turn(writes => writes.change(bond, { memories: [...bond.memories, ...memories] }));
+      await ctx.writes.turn(writes => writes.change(bond, takeScenes(bond, memories)));
       showNewest(ctx, bond);
     },
   });
