@@ -50,6 +50,10 @@ test("a window that holds less is given the newer half", async () => {
     scenes: [{ turnId: "turn-4", unseen: [] }],
     left: 3,
   });
+  // A single scene that is too long must not stand in the way of all before it.
+  const chapter = smallSave([`他来了。${"雾从堤上漫下来，看不见灯。".repeat(300)}他走了。`]);
+  expect(await readScenes(chapter, wen, 1, { chat: asked })).toEqual({ scenes: [], left: 0 });
+  expect(asked.mock.lastCall?.[0].messages[1]?.content).toMatch(/^场景 1「码头」\n0 他来了。.*\n301 他走了。$/s);
   const never = async () => Promise.reject(new Error("本次材料过长，请分段处理。"));
   await expect(readScenes(long, wen, 5, { chat: never })).rejects.toThrow("过长");
 });

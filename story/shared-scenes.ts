@@ -58,7 +58,11 @@ interface Reading {
   signal?: AbortSignal;
   /** So many turns, from the first, aren't read. */
   from?: number;
+  /** So much is read of a single scene. */
+  room?: number;
 }
+
+const LEAST_READ = 1000;
 
 /**
  * Lets a model read the latest of the first `end` turns: in which of them somebody took part, and what of those they can't
@@ -68,7 +72,7 @@ export async function readScenes(
   save: Save,
   character: Character,
   end: number,
-  { chat, connectionId, signal, from = 0 }: Reading,
+  { chat, connectionId, signal, from = 0, room = Infinity }: Reading,
 ): Promise<ScenesRead> {
   const read: { turn: Turn; number: number; lines: string[] }[] = [];
   let left = Math.min(end, save.turns.length);
@@ -92,7 +96,7 @@ export async function readScenes(
     `只返回 JSON：${example}`,
   ].join("\n");
   const scenes = read.map(({ turn, number, lines }) =>
-    [`场景 ${number}「${turn.title}」`, ...lines.map((line, place) => `${place} ${line.trim()}`)].join("\n"),
+    [`场景 ${number}「${turn.title}」`, ...numbered(lines, room)].join("\n"),
   );
   const lead = before && `（此前：…${endOf(eventsIn(before.text), LEAD)}）`;
   const request: ChatRequest = {
@@ -110,9 +114,11 @@ export async function readScenes(
     answer = await chat(request);
   } catch (error) {
     const isTooLong = error instanceof Error && error.message.endsWith(INPUT_TOO_LONG);
-    if (!isTooLong || read.length < 2) throw error;
-    const newer = read[Math.ceil(read.length / 2)]?.number ?? end;
-    return readScenes(save, character, end, { chat, connectionId, signal, from: newer - 1 });
+    const isSingle = read.length === 1;
+    const less = isSingle ? Math.min(room, MOST_READ) / 2 : room;
+    if (!isTooLong || less < LEAST_READ) throw error;
+    const newer = read[isSingle ? 0 : Math.ceil(read.length / 2)]?.number ?? end;
+    return readScenes(save, character, end, { chat, connectionId, signal, from: newer - 1, room: less });
   }
   const found = jsonIn(answer) as { scenes?: unknown } | null | undefined;
   if (!Array.isArray(found?.scenes)) throw new Error("模型没有读出同场的场景，请重试，或自己勾选。");
@@ -129,4 +135,14 @@ export async function readScenes(
       return unseen.length < lines.length ? [{ turnId: turn.id, unseen }] : [];
     }),
   };
+}
+
+/** Lines with their numbers: all, or those with which a scene begins and ends. */
+function numbered(lines: string[], room: number): string[] {
+  const length = lines.join("").length;
+  let read = 0;
+  return lines.flatMap((line, place) => {
+    read += line.length;
+    return read <= room / 2 || read > length - room / 2 ? `${place} ${line.trim()}` : [];
+  });
 }
