@@ -171,11 +171,16 @@ export interface FormField {
   [key: string]: unknown;
 }
 
-/** A world book with more entries. One that has the name of another corrects it, which keeps its place and its rules. */
+/**
+ * A world book with more entries. One that has the name of another corrects it, which keeps its place and its rules. Where
+ * several are called the same, each corrects the next of them.
+ */
 export function withEntries(book: WorldBookRow[], written: WorldBookRow[]): WorldBookRow[] {
   const rows = [...book];
+  const corrected = new Set<number>();
   for (const row of written) {
-    const at = book.findIndex(({ name }) => name === row.name);
+    const at = book.findIndex(({ name }, place) => name === row.name && !corrected.has(place));
+    corrected.add(at);
     const { keywords, content } = row;
     if (at < 0) rows.push(row);
     else rows[at] = { ...rows[at], ...(keywords && { keywords }), ...(content && { content }) };

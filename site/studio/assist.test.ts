@@ -131,4 +131,9 @@ test("an entry that a model writes anew takes the place of the old one, and keep
     ],
   });
   expect(editor.state.config.world_book).toMatchObject([{ ...salt, content: "新" }, lamp, { name: "邮局" }]);
+
+  const people = (...contents: string[]) => contents.map(content => ({ name: "人物", content }));
+  const cast = editorWith({ world_book: people("摆渡人闻舟", "水文员林苇") });
+  applySuggestion(cast, "world", { world: people("闻舟", "林苇", "顾晚") });
+  expect(cast.state.config.world_book).toMatchObject(people("闻舟", "林苇", "顾晚"));
 });

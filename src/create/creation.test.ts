@@ -224,6 +224,9 @@ test("the assistant reads a story's own entries along with the studio's, and cor
   for (const content of ["六支蜡烛。", "七支蜡烛。"]) applyProposal(book, { world: [{ ...lamp, content }] });
   expect(toldOf(draft).world).toMatchObject([{ content: "四十一户。" }, { name: "灯塔", content: "七支蜡烛。" }]);
   expect(note.text).toBe("只给自己看");
+  book.worldEntries = ["旧街", "旧巷"].map(text => ({ id: text, name: "盐街", text }));
+  applyProposal(book, { world: ["新街", "新巷"].map(content => ({ ...lamp, name: "盐街", content })) });
+  expect(book.worldEntries.map(({ text }) => text)).toEqual(["新街", "新巷"]);
 });
 
 test("a playtest tells what changed and what is closed", () => {

@@ -1,6 +1,6 @@
 import type { ModelMessage } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
-import type { Book, Draft } from "../../contract/library";
+import type { Book, Draft, WorldEntry } from "../../contract/library";
 import { type Fields, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
 import { readSiteConfig, type WorldBookRow, withEntries } from "../../contract/site-config";
 import { keepEntries, whileResting } from "../../kit/dialogs";
@@ -72,7 +72,8 @@ const worldRow = ({ name, keywords, content }: Fields): WorldBookRow => ({
 
 export function applyProposal(book: Book, found: Proposal): void {
   const { name, summary, world: rows = [], suggested, opening, pre_prompt, ...texts } = found;
-  const world = rows.filter(row => !correctEntry(book, row));
+  const own = (book.worldEntries ?? []).filter(({ visibility }) => visibility !== "private");
+  const world = rows.filter(row => !correctEntry(own, row));
   if (name) book.title = name;
   if (summary) book.summary = summary;
   if (!isRecord(book.siteConfig) && world.length === 0 && Object.keys(texts).length === 0) {
@@ -95,9 +96,10 @@ export function applyProposal(book: Book, found: Proposal): void {
   for (const key of ["pre_text", "post_text"] as const) if (texts[key]) config[key] = texts[key];
 }
 
-/** Whether the story tells an entry of its own with that name. It then says what the proposed one says. */
-function correctEntry({ worldEntries = [] }: Book, { name, content = "" }: WorldBookRow): boolean {
-  const entry = worldEntries.find(one => one.name === name && one.visibility !== "private");
+/** Whether the story tells an entry of its own with that name. It then says what the proposed one says, and is no longer open. */
+function correctEntry(open: WorldEntry[], { name, content = "" }: WorldBookRow): boolean {
+  const at = open.findIndex(one => one.name === name);
+  const [entry] = at < 0 ? [] : open.splice(at, 1);
   if (entry) entry.text = content;
   return entry !== undefined;
 }
