@@ -1,5 +1,5 @@
 import type { Bond, BondMemory, BondMessage } from "../../contract/library";
-import { startOf } from "../../story/plain-text";
+import { endOf, startOf } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 
 /** What the user and somebody share. Each function gives the members of the bond that change. */
@@ -81,9 +81,22 @@ export function keepTrait(bond: Bond, quote: string, trait: string): Change {
   return addMemory(bond, { text: trait, source: "人物线索 · 玩家确认", turnId, excerpt: quote });
 }
 
-/** What goes into a card that others will read. */
-export const sharedText = (memories: BondMemory[]): string =>
-  startOf(memories.map(({ text }) => text).join("\n"), 4000);
+const LONGEST_SHARED = 4000;
+
+/** What goes into a card that others will read. Where whole scenes are too long for it, each keeps how it begins and ends. */
+export function sharedText(memories: BondMemory[]): string {
+  const told = new Map<BondMemory, string>();
+  let left = LONGEST_SHARED;
+  for (const [at, memory] of memories.toSorted((one, other) => one.text.length - other.text.length).entries()) {
+    const share = Math.floor(left / (memories.length - at)) - 1;
+    const half = Math.floor((share - 1) / 2);
+    const { text } = memory;
+    const short = text.length > share ? `${startOf(text, half)}…${endOf(text, half)}` : text;
+    told.set(memory, short);
+    left -= short.length + 1;
+  }
+  return memories.map(memory => told.get(memory)).join("\n");
+}
 
 function find(bond: Bond, id: string): BondMemory {
   const memory = bond.memories.find(one => one.id === id);

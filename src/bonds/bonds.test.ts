@@ -12,6 +12,7 @@ import {
   keepMessage,
   keepTrait,
   removeMemory,
+  sharedText,
   toggleCitation,
   togglePin,
 } from "./bond-memories";
@@ -177,6 +178,14 @@ test("an utterance ends after a pause, or when it is too long", () => {
   ).toBe(6000);
   expect(say(() => 0)).toBe(60_100);
   expect(say(ms => (ms > 2000 ? 0.1 : 0))).toBe(42_200);
+});
+
+test("of every scene that is chosen for a card something is on it", () => {
+  const [first, promise, last] = [`灯亮了。${"雾".repeat(2500)}`, "约在初四。", `${"潮".repeat(2500)}船开了。`];
+  const shared = sharedText([first, promise, last].map(text => ({ id: text, text })));
+  expect(shared).toMatch(/^灯亮了。雾+…雾+\n约在初四。\n潮+…潮+船开了。$/);
+  expect(shared.length).toBeGreaterThan(3980);
+  expect(shared.length).toBeLessThanOrEqual(4000);
 });
 
 test("a changed card gets the first free version, and comes back from its own file", () => {
