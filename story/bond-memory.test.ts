@@ -16,6 +16,8 @@ test("what the player wrote or corrected holds over what was told, and it is cle
     scene("他给你一只铜哨。"),
     scene("约在初四。", { corrected: true, scene: "第3回合「堤上」" }),
     scene("你给我的哨子是银的。", { source: "手动补充" }),
+    // An earlier version had the player write what came of a scene.
+    scene("我把灯给了他。", { excerpt: "你把灯递过去。" }),
     scene("明天我来接你。", { source: "聊天消息", messageId: "letter" }),
   ];
   const messages = [{ id: "letter", role: "assistant" as const, text: "明天我来接你。", at: "" }];
@@ -25,6 +27,7 @@ test("what the player wrote or corrected holds over what was told, and it is cle
     "约在初四。（这一段由对方更正过，与别处不同时以此为准）",
     "后来说定的事，与别处不同时以此为准：",
     "对方说：你给我的哨子是银的。",
+    "对方说：我把灯给了他。",
     "闻舟说：明天我来接你。",
   ]);
 });

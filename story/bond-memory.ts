@@ -1,8 +1,9 @@
 import type { Bond, BondMemory } from "../contract/library";
 import { endOf, inShort } from "./plain-text";
 
-/** Memories that hold a scene: what the story tells, or what the player made of it. */
-const isScene = ({ source }: BondMemory): boolean => source === "相遇" || source === "存档回合";
+/** Memories that hold a scene as it was told or corrected. Older ones name none, and may be what the player wrote of it. */
+const isScene = ({ source, scene, text, excerpt = text }: BondMemory): boolean =>
+  source === "相遇" || (source === "存档回合" && (!!scene || excerpt.includes(text)));
 
 /**
  * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what
