@@ -55,7 +55,7 @@ export function rewriteQuickly(text: string, rules: RegexRule[]): { text: string
     if (isQuick(rule) && performance.now() < deadline) text = applyRule(text, rule, budget);
     else complete = false;
   }
-  return { text, complete: complete && performance.now() < deadline };
+  return { text, complete: rules.length === 0 || (complete && performance.now() < deadline) };
 }
 
 /** What one rule makes of a text, for its author to see. */
