@@ -22,7 +22,8 @@ test("a model tells in which scenes somebody took part, and they know nothing of
   expect(chat.mock.calls[0]?.[0].messages[0]?.content).toContain("玩家是旅人");
   const known = save.turns[1] && sceneAsKnown(save, save.turns[1], scenes[0]?.unseen);
   expect(known).toBe("你：我跟着他。\n他把铜哨放进你手心。");
-  await expect(readScenes(save, wen, 3, { chat: async () => "他都在。" })).rejects.toThrow("模型没有读出同场的场景");
+  for (const unclear of ["他都在。", '{"scenes":[2]}'])
+    await expect(readScenes(save, wen, 3, { chat: async () => unclear })).rejects.toThrow("模型没有读出同场的场景");
 });
 
 test("a long story is read from its end, as much at once as a small window holds", async () => {

@@ -121,8 +121,9 @@ export async function readScenes(
     return readScenes(save, character, end, { chat, connectionId, signal, from: newer - 1, room: less });
   }
   const found = jsonIn(answer) as { scenes?: unknown } | null | undefined;
-  if (!Array.isArray(found?.scenes)) throw new Error("模型没有读出同场的场景，请重试，或自己勾选。");
-  const rows = recordsOf(found.scenes);
+  const rows = recordsOf(found?.scenes).filter(({ scene }) => Number(scene) > 0);
+  if (!Array.isArray(found?.scenes) || (rows.length === 0 && found.scenes.length > 0))
+    throw new Error("模型没有读出同场的场景，请重试，或自己勾选。");
   return {
     left,
     scenes: read.flatMap(({ turn, number, lines }) => {
