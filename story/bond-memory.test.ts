@@ -32,6 +32,25 @@ test("what the player wrote or corrected holds over what was told, and it is cle
   ]);
 });
 
+test("what was agreed in a talk stands before the scenes that came along after it, unless the player insists", () => {
+  const talk = "聊天消息";
+  const memories = [
+    scene("约在初三。"),
+    scene("那就初五。", { source: talk, messageId: "letter" }),
+    scene("带上灯。", { source: talk, messageId: "other", corrected: true }),
+    scene("改到初十，不带灯。"),
+    scene("初十见。", { source: talk, messageId: "last" }),
+  ];
+  expect(tellMemories({ character: wen, memories, messages: [] }, "", 1000).split("\n").slice(1)).toEqual([
+    "约在初三。",
+    "（这以后在聊天里，对方说：那就初五。）",
+    "改到初十，不带灯。",
+    "后来说定的事，与别处不同时以此为准：",
+    "对方说：带上灯。",
+    "对方说：初十见。",
+  ]);
+});
+
 test("of a long story those scenes are told whole that are new or have to do with the question, the others in a line", () => {
   const scenes = Array.from({ length: 60 }, (_, at) =>
     scene(

@@ -5,6 +5,9 @@ import { endOf, inShort } from "./plain-text";
 const isScene = ({ source, scene, text, excerpt = text }: BondMemory): boolean =>
   source === "相遇" || (source === "存档回合" && (!!scene || excerpt.includes(text)));
 
+/** What the player wrote or pinned holds whatever the story tells later. */
+const isInsisted = ({ messageId, pinned, corrected }: BondMemory): boolean => !messageId || !!pinned || !!corrected;
+
 /**
  * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what
  * has to do with the question, and what is new. Of the rest the next are told in a line each.
@@ -15,16 +18,24 @@ export function tellMemories(
   room: number,
 ): string {
   const told = memories.filter(({ excluded }) => !excluded);
-  const scenes = told.filter(isScene);
-  const others = told.filter(memory => !isScene(memory));
-  if (scenes.length === 0) return others.map(({ text }) => text).join("\n");
+  const lastScene = told.findLastIndex(isScene);
+  if (lastScene < 0) return told.map(({ text }) => text).join("\n");
   // Stories call the player 你, and in a talk each calls the other so.
   const own = new Set(messages.flatMap(({ id, role }) => (role === "assistant" ? id : [])));
-  const said = others.map(({ messageId = "", text }) => `${own.has(messageId) ? name : "对方"}说：${text}`);
+  const said = ({ messageId = "", text }: BondMemory) => `${own.has(messageId) ? name : "对方"}说：${text}`;
+  const tellingOf = tellScenes(told.filter(isScene), asked, room);
+  const story: string[] = [];
+  const latest: string[] = [];
+  for (const [place, memory] of told.entries()) {
+    if (isScene(memory)) story.push(...tellingOf(memory));
+    // What was agreed in a talk may have changed in a scene that came along after it.
+    else if (place < lastScene && !isInsisted(memory)) story.push(`（这以后在聊天里，${said(memory)}）`);
+    else latest.push(said(memory));
+  }
   return [
     `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`,
-    ...tellScenes(scenes, asked, room),
-    ...(said.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...said] : []),
+    ...story,
+    ...(latest.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...latest] : []),
   ].join("\n");
 }
 
@@ -33,7 +44,8 @@ const CORRECTED = "（这一段由对方更正过，与别处不同时以此为�
 /** A line for each of so many signs that are told word for word. */
 const SIGNS_FOR_A_LINE = 240;
 
-function tellScenes(scenes: BondMemory[], asked: string, room: number): string[] {
+/** Of a scene that has no room, nothing is told. */
+function tellScenes(scenes: BondMemory[], asked: string, room: number): (scene: BondMemory) => string[] {
   const matters = relevance(scenes, asked);
   const worth = new Map(
     scenes.map((scene, place) => {
@@ -51,10 +63,10 @@ function tellScenes(scenes: BondMemory[], asked: string, room: number): string[]
   }
   const rest = byWorth.filter(scene => !inFull.has(scene));
   const inALine = new Set(rest.slice(0, room / SIGNS_FOR_A_LINE));
-  return scenes.flatMap(scene => {
+  return scene => {
     const text = inFull.has(scene) ? scene.text : inALine.has(scene) && inShort(scene.text);
-    return text ? [scene.scene, text + (scene.corrected ? CORRECTED : "")].filter(Boolean).join("\n") : [];
-  });
+    return text ? [[scene.scene, text + (scene.corrected ? CORRECTED : "")].filter(Boolean).join("\n")] : [];
+  };
 }
 
 /** So much of what was said last shows what a question is about. */
