@@ -18,6 +18,8 @@ test("a model tells in which scenes somebody took part, and they know nothing of
   expect(chat.mock.calls[0]?.[0].messages[1]?.content).toContain(
     "场景 2「码头」\n0 你：我怕水。\n1 你：我跟着他。\n2 他把铜哨放进你手心。",
   );
+  const loose = async () => '{"scenes":[{"scene":1,"unseen":null},{"scene":2,"unseen":"0、3"}]}';
+  expect((await readScenes(save, wen, 2, { chat: loose })).scenes.map(({ unseen }) => unseen)).toEqual([[], [0, 3]]);
   // Novels call the player by name.
   expect(chat.mock.calls[0]?.[0].messages[0]?.content).toContain("玩家是旅人");
   const known = save.turns[1] && sceneAsKnown(save, save.turns[1], scenes[0]?.unseen);

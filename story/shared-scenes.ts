@@ -1,7 +1,7 @@
 import { type Chat, type ChatRequest, INPUT_TOO_LONG, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, Save, Turn } from "../contract/library";
-import { isWhole, recordsOf } from "../contract/loose-values";
+import { recordsOf } from "../contract/loose-values";
 import type { OfferedScene, ScenesRead } from "../contract/play";
 import { aboutPerson, fullName, playerOf } from "./people";
 import { endOf, jsonIn, startOf } from "./plain-text";
@@ -129,10 +129,9 @@ export async function readScenes(
     scenes: read.flatMap(({ turn, number, lines }) => {
       const row = rows.find(({ scene }) => Number(scene) === number);
       if (!row) return [];
-      const unseen = [row.unseen]
-        .flat()
-        .map(Number)
-        .filter(place => isWhole(place, 0, lines.length - 1));
+      // Some models write 无, or the numbers in one text.
+      const places = Array.from(String(row.unseen).matchAll(/\d+/g), ([digits]) => Number(digits));
+      const unseen = places.filter(place => place < lines.length);
       return unseen.length < lines.length ? [{ turnId: turn.id, unseen }] : [];
     }),
   };
