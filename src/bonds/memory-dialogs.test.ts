@@ -28,6 +28,14 @@ test("scenes of before and of later come along without being written anew, each 
   // The reader has had a reply written anew.
   Object.assign(save.turns[1] ?? {}, { text: "她切着梨。" });
   expect(await take(offered().slice(1))).toEqual(["闻舟把灯递给你。", "她切着梨。", "他说起弟弟。"]);
+  const line = {
+    id: "line",
+    text: "在「码头」再次与闻舟相遇。",
+    source: "存档回合",
+    turnId: "turn-0",
+    excerpt: "雾。",
+  };
+  bond.memories.push(line);
   expect(offered().map(({ value }) => value)).toEqual(["turn-0"]);
   // Another window has corrected a reply.
   save.updatedAt = "2026-02-01T00:00:00.000Z";
