@@ -38,7 +38,7 @@ export type TaskInput = Pick<
 > &
   Partial<Pick<OfficeTask, "budget" | "concurrency" | "minutes" | "maxTokens" | "flowId" | "recipe" | "template">>;
 
-const DAY = "{{日期}}";
+export const DAY = "{{日期}}";
 
 /** A new task, not yet in the store. The first rule that the input breaks refuses it. */
 export function createTask(input: TaskInput, now = Date.now()): OfficeTask {

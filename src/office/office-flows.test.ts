@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from "vitest";
-import type { OfficeSchedule, SchedulePeriod } from "../../contract/office";
+import type { OfficeFlow, OfficeSchedule, SchedulePeriod } from "../../contract/office";
 import { officeFixture, task } from "./fixtures";
 import { nextDue, type TickParts, tickSchedules } from "./office-flows";
 
@@ -86,6 +86,15 @@ test("each run of a schedule is asked for its own day", async () => {
   await tickSchedules(store, now, parts);
   expect(store.tasks[0]?.prompt).toBe("整理 2026/1/5 的日报");
   expect(sample.prompt).not.toMatch(/2026|日期/);
+});
+
+test("a sample that only knows the day of its own run asks for the others too", async () => {
+  const { store, schedule, parts } = office();
+  const [created, flowId] = [new Date("2025-12-31T10:00").getTime(), "report"];
+  store.flows = [{ id: flowId, prompt: "整理 {{日期}} 的日报" } as OfficeFlow];
+  store.tasks = [Object.assign(task({ prompt: "整理 2025/12/31 的日报", flowId }), { id: schedule.sample, created })];
+  await tickSchedules(store, now, parts);
+  expect(store.tasks[0]?.prompt).toBe("整理 2026/1/5 的日报");
 });
 
 test("one schedule never has two runs at once", async () => {

@@ -5,7 +5,7 @@ import { entries, entry, option, selectField, textField, tick, trimmedEntry } fr
 import { html, type Markup, trusted } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import type { OfficeContext } from "./office-context";
-import { createTask } from "./office-engine";
+import { createTask, DAY } from "./office-engine";
 import { date, userText } from "./office-view";
 
 const HOUR_MS = 3_600_000;
@@ -74,13 +74,19 @@ function takeOccasion(store: Office, schedule: OfficeSchedule, now: number): Off
     schedule.enabled = false;
     return pass("样本任务已移除，计划已暂停");
   }
-  const task = createTask(sample, now);
+  const task = createTask({ ...sample, template: sample.template ?? templateOf(store, sample) }, now);
   task.scheduleId = schedule.id;
   task.title = `${schedule.name} · ${calendarDay(now)}`;
   schedule.lastNote = isLate ? "已补跑一次" : "已触发";
   schedule.last = now;
   store.tasks = [task, ...store.tasks];
   return task;
+}
+
+/** Samples from earlier versions hold the day of their own run where their flow leaves a blank for it. */
+function templateOf({ flows }: Office, { flowId, prompt, created }: OfficeTask): string | undefined {
+  const flow = flows.find(({ id }) => id === flowId);
+  return flow?.prompt.includes(DAY) ? prompt.replaceAll(calendarDay(created), DAY) : undefined;
 }
 
 const MOST_PROPOSED = 3;
