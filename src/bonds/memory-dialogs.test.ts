@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import type { Bond } from "../../contract/library";
+import type { Chat } from "../../contract/chat";
+import type { Bond, ModelConnection } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { smallLibrary, smallSave } from "../../story/fixtures";
@@ -41,4 +42,22 @@ test("scenes of before and of later come along without being written anew, each 
   save.updatedAt = "2026-02-01T00:00:00.000Z";
   document.querySelector("form")?.requestSubmit();
   await expect.poll(() => document.querySelector("dialog [role=alert]")?.textContent).toContain("故事刚刚有改动");
+});
+
+test("for somebody who remembers no whole scene a model looks through all of the story", async () => {
+  const save = smallSave(["她剥着橘子。", "闻舟把灯递给你。"]);
+  const bond = invite([], save, "wen");
+  bond.memories = [{ id: "line", text: "闻舟把灯递给你。", source: "相遇", turnId: "turn-1" }];
+  const db = smallLibrary({
+    saves: [save],
+    bonds: [bond],
+    settings: { connections: [{ id: "own" } as ModelConnection] },
+  });
+  const read: unknown[] = [];
+  const chat: Chat = async ({ messages }) => {
+    read.push(messages.at(-1)?.content);
+    return '{"scenes":[]}';
+  };
+  importLater({ db, api: { chat } } as unknown as PageContext, bond);
+  await expect.poll(() => read.join()).toContain("她剥着橘子。");
 });

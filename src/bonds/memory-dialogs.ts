@@ -157,6 +157,8 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   if (invited < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
   const scenes = scenesOf(save).filter(turn => !isKnown(turn));
   if (scenes.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
+  // Where an invitation brought no scene along, none has been looked for yet.
+  const hasScenes = bond.memories.some(({ scene }) => scene);
   sceneDialog(ctx, save, bond.character, {
     title: "带入后续经历",
     body: html`<p class="l-muted">请选择同一分支中与对方亲历的片段，并核对拟带入的事实。</p>`,
@@ -164,7 +166,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
       scenes: scenes.map(turn => offerScene(save, turn)),
       certain: [],
       left: ctx.db.settings.connections.length > 0 ? save.turns.length : 0,
-      from: 1 + Math.max(invited, save.turns.findLastIndex(isKnown)),
+      from: hasScenes ? 1 + Math.max(invited, save.turns.findLastIndex(isKnown)) : 0,
     },
     submitLabel: "加入共同记忆",
     async take(chosen) {
