@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { ChatRequest } from "../contract/chat";
 import type { Character } from "../contract/library";
 import { smallSave } from "./fixtures";
-import { readScenes, sceneAsKnown } from "./shared-scenes";
+import { offerScene, readScenes, sceneAsKnown } from "./shared-scenes";
 
 const wen: Character = { id: "wen", name: "闻舟", description: "摆渡人。" };
 const save = smallSave([
@@ -26,6 +26,16 @@ test("a model tells in which scenes somebody took part, and they know nothing of
   expect(known).toBe("你：我跟着他。\n他把铜哨放进你手心。");
   for (const unclear of ["他都在。", '{"scenes":[2]}'])
     await expect(readScenes(save, wen, 3, { chat: async () => unclear })).rejects.toThrow("模型没有读出同场的场景");
+});
+
+test("an opening that stands above the messages is a scene too", () => {
+  const beginningOf = (turns: Parameters<typeof smallSave>[0], replicaOpening: string) => {
+    const begun = smallSave(turns, { replicaOpening });
+    return begun.turns[0] && offerScene(begun, begun.turns[0]).beginning;
+  };
+  expect(beginningOf(["他按住铜钱。", "雾。"], "")).toBe("他按住铜钱。");
+  expect(beginningOf(["他按住铜钱。", "雾。"], "来了？")).toBe("来了？");
+  expect(beginningOf(["他按住铜钱。", { kind: "import", text: "雾。" }], "")).toBe("");
 });
 
 test("a long story is read from its end, as much at once as a small window holds", async () => {

@@ -6,7 +6,7 @@ import type { OfferedScene, ScenesRead } from "../contract/play";
 import { aboutPerson, fullName, playerOf } from "./people";
 import { endOf, jsonIn, startOf } from "./plain-text";
 import { eventsIn } from "./relationship-events";
-import { tellingOf } from "./world-scene";
+import { sceneAsRead } from "./world-scene";
 
 /** The scenes that somebody may have been in. Stories often call them only 他 or 她, also before their name is told. */
 export const scenesOf = ({ turns }: Pick<Save, "turns">): Turn[] => turns.filter(turn => !turn.replicaHideAnswer);
@@ -14,7 +14,7 @@ export const scenesOf = ({ turns }: Pick<Save, "turns">): Turn[] => turns.filter
 export function offerScene(save: Save, turn: Turn): OfferedScene {
   const place = save.turns.indexOf(turn);
   const name = [`第 ${place + 1} 回合`, turn.title, turn.action].filter(Boolean).join(" · ");
-  const beginning = eventsIn(tellingOf(save, place)).replace(/\s+/g, " ");
+  const beginning = eventsIn(sceneAsRead(save, place)).replace(/\s+/g, " ");
   return { turnId: turn.id, name: startOf(name, 80), beginning: startOf(beginning, 100) };
 }
 
@@ -23,7 +23,7 @@ export function offerScene(save: Save, turn: Turn): OfferedScene {
  * themselves in one breath.
  */
 function linesOf(save: Save, turn: Turn): string[] {
-  const told = eventsIn(tellingOf(save, save.turns.indexOf(turn)));
+  const told = eventsIn(sceneAsRead(save, save.turns.indexOf(turn)));
   return [...sentencesOf(turn.action).map(sentence => `你：${sentence.trim()}\n`), ...sentencesOf(told)];
 }
 

@@ -53,6 +53,14 @@ export const tellingOf = ({ replicaOpening, turns, book, identityFields }: Save,
     ? readableOpening(replicaOpening, book, identityFields)
     : (turns[index]?.text ?? "");
 
+/** The scene as its player read it. An opening without a greeting stands above the messages; a transcript brings its own. */
+export function sceneAsRead(save: Save, index: number): string {
+  const [first, second] = save.turns;
+  const told = tellingOf(save, index);
+  if (told || index > 0 || !first || second?.kind === "import") return told;
+  return readableOpening(first.text, save.book, save.identityFields);
+}
+
 /** The turn on which a story stands. */
 export function latestTurn(save: Pick<Save, "turns">): Turn {
   const turn = save.turns.at(-1);
