@@ -37,6 +37,8 @@ export interface TellingOptions {
   extra?: string;
   /** What happened before the turns that are sent. */
   summary?: string;
+  /** The turn with which the summary begins, if that isn't the first one. */
+  summedFrom?: number;
 }
 
 /**
@@ -60,7 +62,6 @@ export function narratorMessages(
   const room = context > 0 ? context * 1.2 : Number.POSITIVE_INFINITY;
   const { dialogue, leftOut } = dialogueOf(recent, room, config.memory_type === 2);
   const firstTold = turns.length - recent.length + leftOut;
-  const firstUnsummed = options.summary ? turns.length - recent.length : 0;
 
   const fill = identityFiller(save);
   const fillRows = (rows: LoreText[]) =>
@@ -70,7 +71,10 @@ export function narratorMessages(
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
   const memory = memoryPrompt(save);
-  const digest = digestOf(turns, firstUnsummed, firstTold, room);
+  const linesOf = (start: number, end: number) => digestOf(turns, start, end, room);
+  const digest = options.summary
+    ? [linesOf(0, options.summedFrom ?? 0), linesOf(turns.length - recent.length, firstTold)].filter(Boolean).join("\n")
+    : linesOf(0, firstTold);
   // Who is with the player may have been only "he" for long.
   const earlier = {
     action: "",

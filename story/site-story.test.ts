@@ -333,6 +333,14 @@ describe("a continuation", () => {
     expect(calls.map(call => contents(call)?.at(-1)?.slice(0, 5))).toEqual(["晴\n\n点灯", "晴\n\n点灯"]);
   });
 
+  test("forgets no scene that is too long ago for the summary", async () => {
+    const turns = Array.from({ length: 30 }, (_, at) => `第${at}盏灯。${"雾".repeat(900)}`);
+    const { calls, chat } = modelOf("灯都亮着。", "天亮了。");
+    await generateSiteStory(siteSave({ ai_summary_enabled: 1, memory_limit: 1 }, turns), "等", {}, { chat });
+    const told = calls.flatMap(contents).join();
+    expect(turns.filter((_, at) => !told.includes(`第${at}盏灯`))).toEqual([]);
+  });
+
   test("goes on without a summary when that fails, but not when it was stopped", async () => {
     const save = siteSave({ ai_summary_enabled: 1, memory_limit: 1 }, ["开场", { action: "走", text: "海边" }]);
     const { calls, chat } = modelOf(new Error("忙"), "天亮了。");

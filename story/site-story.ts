@@ -106,7 +106,7 @@ export async function generateSiteStory(
   const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
   const params = siteParams(config, preferences);
-  const messages = tell({ ...workflow, summary, onLore: request.onLore });
+  const messages = tell({ ...workflow, summary, summedFrom: firstSummed(earlier), onLore: request.onLore });
 
   const { onChunk, onCut } = request;
   const answer = await ask({ messages, isDialogue: true, params, maxTokens: params.max_tokens, onChunk, onCut });
@@ -159,17 +159,27 @@ function nothingToAdd(error: unknown): string {
   throw error;
 }
 
+/** A summary is made of so much of what came before. */
+const MOST_SUMMED = { turns: 50, length: 12_000 };
+
+const recordOf = ({ action, text }: Turn): string => [action, text].filter(Boolean).join("\n");
+
+/** The first of these turns that is summed up as a whole. */
+function firstSummed(turns: Turn[]): number {
+  let length = 0;
+  const isLeftOut = (turn: Turn, index: number) =>
+    index < turns.length - MOST_SUMMED.turns || (length += recordOf(turn).length + 1) > MOST_SUMMED.length;
+  return turns.findLastIndex(isLeftOut) + 1;
+}
+
 /** A summary is a help, not a condition: without one the story goes on. */
 async function summarise(turns: Turn[], ask: Chat, signal: AbortSignal | undefined): Promise<string> {
-  const record = turns
-    .slice(-50)
-    .map(turn => [turn.action, turn.text].filter(Boolean).join("\n"))
-    .join("\n");
+  const record = turns.slice(-MOST_SUMMED.turns).map(recordOf).join("\n");
   try {
     const summary = await ask({
       messages: [
         { role: "system", content: "只根据记录概括较早的故事，保留身份、人物状态和未完成的目标，限 500 字。" },
-        { role: "user", content: endOf(record, 12_000) },
+        { role: "user", content: endOf(record, MOST_SUMMED.length) },
       ],
     });
     return startOf(summary, 600);
