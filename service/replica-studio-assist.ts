@@ -104,7 +104,7 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
 
 /** Without it the button of a new form leads nowhere. */
 const HANDING_IN =
-  '输入项用 data-key 标识，玩家名字的标识是 name。开始按钮执行 parent.postMessage({type:"lxy-form",data:{标识:值}},"*")。';
+  '输入项用 data-key 标识，玩家会读到这些标识，请用作品的语言写；玩家名字的标识是「名字」或 name。开始按钮执行 parent.postMessage({type:"lxy-form",data:{标识:值}},"*")。';
 
 /** Lets a model write fields from the author's idea. */
 export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal): Promise<FillAnswer> {
