@@ -7,7 +7,7 @@ import { change } from "../controls/store";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { latestOf, lookAfterReply, meetOthers, reloadMessages } from "./conversations";
-import { valuesIn } from "./intro-form";
+import { formText, sheetText, valuesIn } from "./intro-form";
 import { commitTurn, submitId } from "./message-rows";
 import { renumberedChoices } from "./numbered-choices";
 import { warningOf } from "./offences";
@@ -61,7 +61,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   if (!again) {
     line.underway = words;
     // What was typed before the page's address brought these words stands there again.
-    const rest = isTyped ? line.covered : draft;
+    const rest = isTyped ? line.covered : isSheet(play.state) ? "" : draft;
     if (isTyped) Object.assign(line, { brought: "", covered: "" });
     setDraft(play, rest);
   }
@@ -111,6 +111,10 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   play.onReply?.(reply);
   return reply;
 }
+
+/** The input holds just what the form has put there. The story is told of it with any first message. */
+const isSheet = ({ draft, fields, values }: PlayState): boolean =>
+  draft === formText(values) || draft === sheetText(fields, values);
 
 /** Once the story has begun it knows who the player is, and may have learnt better than the form on this page. */
 function entered({ values, fields, messages }: PlayState, query: string): PlayState["values"] {
