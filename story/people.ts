@@ -63,7 +63,7 @@ export const aboutPerson = ({ identity, description }: Character): string =>
   [identity, description].filter(Boolean).join("。");
 
 /** The person of a card. What they are like stands in its narration's style, also where the site plays it as a world. */
-function personOfCard(book: Book): Character | undefined {
+export function personOfCard(book: Book): Character | undefined {
   const [lead] = book.characters;
   const isStyle = !!lead?.description && lead.description === book.narration?.style;
   return isCharacterCard(book) || isStyle ? lead : undefined;

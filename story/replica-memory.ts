@@ -3,8 +3,7 @@ import type { MemoryRecord, Save, Turn } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
-import { isCharacterCard } from "./book-kind";
-import { peopleIn, playerOf } from "./people";
+import { peopleIn, personOfCard, playerOf } from "./people";
 import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
 
@@ -106,13 +105,12 @@ export async function improveMemory(
   const memory = readMemory(save, factual);
   const { summary, summary_on } = readMemory(save, base);
   if (!summary_on || !valid()) return memory;
-  const [lead] = isCharacterCard(save.book) ? save.book.characters : [];
   const before = save.turns[save.turns.findIndex(({ id }) => id === turn.id) - 1];
   const exchange = [
     `玩家是${playerOf(save)}。`,
     before && `（此前：…${endOf(excerptOf(before.text, 16_000), 300)}）`,
     `玩家：${excerptOf(turn.action, 2000)}`,
-    `${lead?.name ?? "作品"}：${excerptOf(turn.text, 3000)}`,
+    `${personOfCard(save.book)?.name ?? "作品"}：${excerptOf(turn.text, 3000)}`,
   ]
     .filter(Boolean)
     .join("\n");

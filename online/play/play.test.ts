@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import type { StreamEvent } from "../../contract/guest";
 import type { Experience, Notice, SignedIn, SiteCharacter, SiteUser } from "../../contract/online";
 import type { Conversation, MessagesAnswer } from "../../contract/play";
@@ -189,6 +189,14 @@ test("talks with a character as with a world", async () => {
   const { code } = await other.post<{ code: string }>("/conversations/export", { conversation_id: id });
   const copy = await other.post<Conversation>("/conversations/import", { code, expected_app_id: "night-baker" });
   expect((await messages(other, copy.id)).items).toHaveLength(3);
+});
+
+test("whoever notes a talk with a character knows who spoke", async () => {
+  const { id } = await begin(other, "night-baker");
+  await other.post("/conversations/memory", { conversation_id: id, summary_on: 1 });
+  await say(other, { app_id: "night-baker", conversation_id: id, query: "第五个。" });
+  const isTold = ({ prompt }: { prompt: string }) => /玩家：第五个。\n阿萝：/.test(prompt);
+  await vi.waitFor(() => expect(site.models.requests.some(isTold)).toBe(true));
 });
 
 test("an author writes a world, hands it in, and readers find it once it is approved", async () => {

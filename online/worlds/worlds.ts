@@ -211,6 +211,8 @@ function bookOf(content: WorldContent): Book {
 function characterOf(content: CharacterContent, startedAt: number): World {
   const { id, name, summary, avatar, voice, tags = [], cover = "", greetings, card } = content;
   const isPicture = avatar.startsWith("/");
+  // By this a card is known that is played as a world.
+  const about = summary || card;
   const book: Book = {
     id,
     version: 1,
@@ -219,9 +221,9 @@ function characterOf(content: CharacterContent, startedAt: number): World {
     cover: cover.replace(/^\//, "./"),
     tags,
     opening: "opening",
-    narration: { mode: "free" },
+    narration: { mode: "free", style: about },
     nodes: [{ id: "opening", title: name, text: greetings[0] ?? summary, choices: [] }],
-    characters: [{ id: "lead", name, description: summary, ...(isPicture && { avatar: `.${avatar}` }) }],
+    characters: [{ id: "lead", name, description: about, ...(isPicture && { avatar: `.${avatar}` }) }],
     assets: [],
     siteConfig: {
       source_mode: "chat",
