@@ -103,17 +103,22 @@ const INSTRUCTIONS: Record<GenerationAction, string> = {
 
 const PRECEDING_LENGTH = 1300;
 const NOTES_LENGTH = 6000;
+/** Of the latest chapters, each with its share of so many characters. */
+const MOST_EXCERPTS = 60;
+const EXCERPTS_LENGTH = 6000;
 
-/** The chapter with what stands around it, never the whole book. */
+/** The chapter with what stands around it, and of the others what there is room for. */
 function questionsFor(work: StoredWork, action: GenerationAction, index: number, prompt: string): ModelMessage[][] {
   const { chapters = [], character_notes = "", style_bible = "", production = {} } = work.content;
   const { outline = [], chapter_briefs: briefs = {} } = production;
   const notes = { 人物与世界设定: startOf(character_notes, NOTES_LENGTH), 风格: startOf(style_bible, NOTES_LENGTH) };
   const about = { 作品: work.title, 简介: work.summary, 作品语言: work.language };
+  const excerpts = Math.min(chapters.length, MOST_EXCERPTS);
   const written = chapters.map(({ title, text }, place) => ({
     标题: title,
     目标: briefs[place] ?? "",
     字数: text.length,
+    摘录: place < chapters.length - excerpts ? undefined : excerptOf(text, EXCERPTS_LENGTH / excerpts),
   }));
   const book = { ...about, ...notes, 已有大纲: outline, 已有章节: written };
   const ask = (task: Fields): ModelMessage[] => [
@@ -138,6 +143,10 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
     ask({ 任务: "润色", ...about, ...notes, ...after(at ? pieces[at - 1] : before), ...place, 当前片段: piece }),
   );
 }
+
+/** How a passage begins and ends. What matters later often comes at its end. */
+const excerptOf = (text: string, units: number): string =>
+  text.length > units ? `${startOf(text, Math.floor(units / 3))}…${endOf(text, Math.floor(units / 2))}` : text;
 
 // jobs
 

@@ -155,7 +155,7 @@ test("whoever plans a novel knows what its author has planned, and where the tex
   for (const action of ["outline", "plan"] as const) {
     await finished(work, await order(work, action));
     const { prompt = "" } = site.models.requests.at(-1) ?? {};
-    for (const text of ["信是他自己写的。", "他数了数灯。"]) expect(prompt).toContain(text);
+    for (const text of ["信是他自己写的。", "船到的时候，没有人下来。", "他数了数灯。"]) expect(prompt).toContain(text);
   }
 });
 
