@@ -76,6 +76,10 @@ export async function savedNovelRequest(
   return answer({ ctx, owner: save ?? stored, stored, save }, data, signal);
 }
 
+/** The novel of a save as it was last written on, with what has been played since. */
+export const novelOf = (db: Library, save: Save): Novel =>
+  assemble(findManuscript(db, save.id), save, { action: "open" });
+
 const manuscriptsIn = ({ novelManuscripts }: Settings): Manuscript[] =>
   Array.isArray(novelManuscripts) ? novelManuscripts : [];
 

@@ -3,6 +3,7 @@ import { type Fields, textOf } from "../../contract/loose-values";
 import { MOST_CHAPTERS, type SourceSave, type WorkSources } from "../../contract/works";
 import { latestFirst } from "../../kit/dates";
 import { sourceChapters } from "../../service/novel-chapters";
+import { novelOf } from "../../service/save-novel";
 import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { refuseBanned, type User } from "../readers/people";
@@ -70,7 +71,10 @@ export function importSave(site: Records, user: User, fields: Fields): Omit<NewW
   if (!save) throw notFound();
   const world = site.worlds.get(save.bookId);
   if (!isOpen(world, user)) throw new ServiceRefusal("原作品尚未开放改编。", 403);
-  const chapters = sourceChapters(save, []).map(({ title, text }) => ({ title, text }));
+  const { db } = libraryOf(site, user, "shelf");
+  // An archive ends where it was made. What was written on its conversation may tell what came later.
+  const novel = archive ? { title: archive.title, chapters: sourceChapters(save, []) } : novelOf(db, save);
+  const chapters = novel.chapters.map(({ title, text }) => ({ title, text }));
   if (chapters.length === 0) throw new Error("这个存档还没有可整理的剧情。");
   // Those that are too many follow in the last ones.
   const size = Math.ceil(chapters.length / MOST_CHAPTERS);
@@ -82,7 +86,7 @@ export function importSave(site: Records, user: User, fields: Fields): Omit<NewW
   const author = world?.is_anonymous ? undefined : site.people.users.get(world?.author_id ?? "");
   return {
     kind: "novel",
-    title: textOf(fields.title).trim() || archive?.title || title,
+    title: textOf(fields.title).trim() || novel.title || title,
     content: { chapters: joined },
     source: {
       type: "interactive",

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { OpenedNovel } from "../../contract/novel";
 import type { SiteUser } from "../../contract/online";
 import type {
   CreativeWork,
@@ -107,6 +108,25 @@ test("what was played becomes a novel with its line of descent, where the world 
   const { work } = await take(from(true));
   expect(work.content.chapters?.[0]?.text).toBeTruthy();
   expect(work.source).toMatchObject({ type: "interactive", attribution: [{ title: work.source?.title }] });
+});
+
+test("a novel that was written from a conversation goes on as its author left it", async () => {
+  const { conversations } = await author.get<WorkSources>("/ip/sources");
+  const conversation_id = conversations.find(one => one.can_import)?.id;
+  const novel = await author.post<OpenedNovel>("/conversations/novel", { conversation_id, action: "open" });
+  const written = novel.chapters.map((chapter, at) => (at ? chapter : { ...chapter, text: "船是他自己放走的。" }));
+  await author.post("/conversations/novel", {
+    ...novel,
+    conversation_id,
+    action: "save",
+    title: "空船",
+    chapters: written,
+  });
+  const { work } = await author.post<Opened>("/ip/import-save", { conversation_id, rights_confirmed: true });
+  expect(work).toMatchObject({
+    title: "空船",
+    content: { chapters: written.map(({ title, text }) => ({ title, text })) },
+  });
 });
 
 // what models do
