@@ -174,7 +174,7 @@ function describeFlags({ flagLabels = {} }: Book, flags: Flags): string {
 function describeChoices(save: Save, action: string): string {
   const labels = availableChoices(save).map(({ label }) => label);
   if (labels.length === 0 || labels.includes(action)) return "";
-  return `回复下方会列出这些选项，由玩家自己选：${labels.map(label => `「${label}」`).join("")}。正文不要列出选项，也不要演出其中任何一项。`;
+  return `回复下方会列出这些选项，由玩家自己选：${labels.map(label => `「${label}」`).join("")}。正文不要列出选项，也不要替玩家演出其中任何一项。`;
 }
 
 /** Entries in which an import keeps the configuration itself; what they say is already in the prompt. */
