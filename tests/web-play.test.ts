@@ -203,6 +203,13 @@ test("words that aren't saved outlast the way to another page of the site", asyn
   await page.getByRole("button", { name: "舍弃修改" }).click();
   await field.waitFor({ state: "detached" });
 
+  // The way back leaves no dialog in front of another page.
+  await page.getByRole("button", { name: "整理成小说" }).click();
+  const editor = page.getByRole("dialog", { name: "小说编辑器" });
+  await editor.getByRole("button", { name: "保存书稿" }).waitFor();
+  await page.evaluate(() => history.back());
+  await editor.waitFor({ state: "detached" });
+
   // The way back asks before it takes a dialog with unsaved words along.
   await page.getByRole("button", { name: "记忆强化" }).click();
   const summary = page.getByLabel("本轮回的自动总结");

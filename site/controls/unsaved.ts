@@ -16,9 +16,11 @@ export function askOverDialogs(): void {
   addEventListener("beforeunload", event => {
     if (isUnsaved()) event.preventDefault();
   });
-  // The way back would take it along with its page. It closes the dialog in front first, as many use it on a phone.
+  // The way back would take it along with its page, and leave one that stands beside the page in front of another. It
+  // closes the dialog in front first, as many use it on a phone.
+  const isInTheWay = () => isUnsaved() || !!document.querySelector("body > dialog[open]");
   globalThis.navigation?.addEventListener("navigate", event => {
-    if (event.navigationType !== "traverse" || !event.cancelable || !isUnsaved()) return;
+    if (event.navigationType !== "traverse" || !event.cancelable || !isInTheWay()) return;
     event.preventDefault();
     const dialog = [...document.querySelectorAll("dialog")].findLast(({ open }) => open);
     if (dialog?.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
