@@ -16,7 +16,8 @@ export type Genre = (typeof genres)[number];
  * - `cover`: the address of a picture or video, such as "/assets/mist-harbor.webp". Without one a painted scene stands in.
  * - `opening` and the scenes' texts: paragraphs parted by a blank line. Choices are [label, id of the scene]. A scene
  *   without them goes on in the reader's own words, unless it is an `ending`. `meets` names people who appear there.
- * - `guide`: how a model is to write on, at least 20 characters. `lore`: what it is told when a keyword falls.
+ * - `guide`: how a model is to write on, at least 20 characters; with a `workflow`, its last step says so instead.
+ * - `lore`: what a model is told when a keyword falls.
  * - `book`: a whole book of the library, in place of all that.
  */
 export interface WorldContent {
