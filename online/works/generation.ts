@@ -97,7 +97,7 @@ const INSTRUCTIONS: Record<GenerationAction, string> = {
     "你是小说作者的写作伙伴。依据本章目标、大纲和人物设定写出这一章的完整正文，从前文自然接续，段落之间空一行。只返回正文，不要标题、说明或评语。",
   polish:
     "你是小说作者的编辑。润色当前片段：保留剧情、人物、视角和语气，改顺叙述与对白，不增删情节，段落之间空一行。只返回润色后的正文，不要标题或说明。",
-  outline: `你是小说作者的编辑。为作品列出至多 ${MOST_OUTLINE_ENTRIES} 个章节。只返回 JSON：{"outline":[{"title":"章节标题","brief":"本章写什么"}]}。`,
+  outline: `你是小说作者的编辑。为作品列出至多 ${MOST_OUTLINE_ENTRIES} 个章节，它们会替换已有大纲。列到已有章节时沿用原标题，否则会被当作新的一章。只返回 JSON：{"outline":[{"title":"章节标题","brief":"本章写什么"}]}。`,
   plan: `你是小说作者的编辑。依据作品现状安排接下来的写作步骤，至多 8 步：outline 列出章节大纲，draft 起草、polish 润色一个已有章节。还没有的章节不能写成步骤，请在 summary 里提醒作者先添加。只返回 JSON：{"summary":"一两句建议","steps":[{"title":"步骤名","instruction":"给模型的具体要求","index":已有章节的序号（从 0 起）,"action":"outline、draft 或 polish"}]}。`,
 };
 
