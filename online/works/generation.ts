@@ -101,6 +101,9 @@ const INSTRUCTIONS: Record<GenerationAction, string> = {
   plan: `你是小说作者的编辑。依据作品现状安排接下来的写作步骤，至多 8 步：outline 列出章节大纲，draft 起草、polish 润色一个已有章节。还没有的章节不能写成步骤，请在 summary 里提醒作者先添加。只返回 JSON：{"summary":"一两句建议","steps":[{"title":"步骤名","instruction":"给模型的具体要求","index":已有章节的序号（从 0 起）,"action":"outline、draft 或 polish"}]}。`,
 };
 
+/** What was played speaks of one person in two ways, which a model would take for two. */
+const PLAYED = "整理自互动故事：玩家行动里的「我」和叙述里的「你」是同一个人。";
+
 const PRECEDING_LENGTH = 1300;
 const NOTES_LENGTH = 6000;
 /** Of the latest chapters, each with its share of so many characters. */
@@ -112,7 +115,8 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
   const { chapters = [], character_notes = "", style_bible = "", production = {} } = work.content;
   const { outline = [], chapter_briefs: briefs = {} } = production;
   const notes = { 人物与世界设定: startOf(character_notes, NOTES_LENGTH), 风格: startOf(style_bible, NOTES_LENGTH) };
-  const about = { 作品: work.title, 简介: work.summary, 作品语言: work.language };
+  const origin = work.source?.type === "interactive" ? PLAYED : undefined;
+  const about = { 作品: work.title, 简介: work.summary, 来源: origin, 作品语言: work.language };
   const excerpts = Math.min(chapters.length, MOST_EXCERPTS);
   const written = chapters.map(({ title, text }, place) => ({
     标题: title,
