@@ -86,7 +86,7 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
     }));
   if (!history.at(-1)?.content.trim()) throw new Error("请先输入希望修改的内容。");
   const task =
-    "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。表单使用 form_html 给出完整 HTML，保留输入字段标识。" +
+    "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。创作者填入以前只看得到 reply，请在里面说清会改成什么。表单使用 form_html 给出完整 HTML，保留输入字段标识。" +
     (field === "form" ? HANDING_IN : "");
   const { text, parsed, notice } = await ask(ctx, body, signal, task, history);
 
