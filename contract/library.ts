@@ -326,6 +326,8 @@ export interface BondMemory {
   turnId?: string;
   /** Where in the story that is, in words. */
   scene?: string;
+  /** When the scene was played: ISO 8601, UTC. */
+  at?: string;
   excerpt?: string;
   /** The message that it was kept from, and stands for. */
   messageId?: string;

@@ -32,16 +32,19 @@ test("what the player wrote or corrected holds over what was told, and it is cle
   ]);
 });
 
-test("what was agreed in a talk stands before the scenes that came along after it, unless the player insists", () => {
-  const talk = "聊天消息";
+test("a scene changes what was agreed in a talk when it was played after that, whenever it came along", () => {
+  const day = (number: number) => `2026-01-0${number}T00:00:00.000Z`;
+  const messages = [2, 3, 5].map(at => ({ id: `${at}`, role: "user" as const, text: "", at: day(at) }));
+  const said = (text: string, messageId: string, fields = {}) =>
+    scene(text, { source: "聊天消息", messageId, ...fields });
   const memories = [
-    scene("约在初三。"),
-    scene("那就初五。", { source: talk, messageId: "letter" }),
-    scene("带上灯。", { source: talk, messageId: "other", corrected: true }),
-    scene("改到初十，不带灯。"),
-    scene("初十见。", { source: talk, messageId: "last" }),
+    scene("改到初十，不带灯。", { at: day(4) }),
+    said("那就初五。", "2"),
+    said("带上灯。", "3", { corrected: true }),
+    said("初十见。", "5"),
+    scene("约在初三。", { at: day(1) }),
   ];
-  expect(tellMemories({ character: wen, memories, messages: [] }, "", 1000).split("\n").slice(1)).toEqual([
+  expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
     "约在初三。",
     "（这以后在聊天里，对方说：那就初五。）",
     "改到初十，不带灯。",

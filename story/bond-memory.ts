@@ -5,9 +5,6 @@ import { endOf, inShort } from "./plain-text";
 const isScene = ({ source, scene, text, excerpt = text }: BondMemory): boolean =>
   source === "相遇" || (source === "存档回合" && (!!scene || excerpt.includes(text)));
 
-/** What the player wrote or pinned holds whatever the story tells later. */
-const isInsisted = ({ messageId, pinned, corrected }: BondMemory): boolean => !messageId || !!pinned || !!corrected;
-
 /**
  * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what
  * has to do with the question, and what is new. Of the rest the next are told in a line each.
@@ -18,20 +15,25 @@ export function tellMemories(
   room: number,
 ): string {
   const told = memories.filter(({ excluded }) => !excluded);
-  const lastScene = told.findLastIndex(isScene);
-  if (lastScene < 0) return told.map(({ text }) => text).join("\n");
+  const others = told.filter(memory => !isScene(memory));
+  // Scenes of before may come along later.
+  const scenes = told.filter(isScene).toSorted(({ at: one = "" }, { at: other = "" }) => one.localeCompare(other));
+  if (scenes.length === 0) return others.map(({ text }) => text).join("\n");
+  const letters = new Map(messages.map(message => [message.id, message]));
   // Stories call the player 你, and in a talk each calls the other so.
-  const own = new Set(messages.flatMap(({ id, role }) => (role === "assistant" ? id : [])));
-  const said = ({ messageId = "", text }: BondMemory) => `${own.has(messageId) ? name : "对方"}说：${text}`;
-  const tellingOf = tellScenes(told.filter(isScene), asked, room);
-  const story: string[] = [];
-  const latest: string[] = [];
-  for (const [place, memory] of told.entries()) {
-    if (isScene(memory)) story.push(...tellingOf(memory));
-    // What was agreed in a talk may have changed in a scene that came along after it.
-    else if (place < lastScene && !isInsisted(memory)) story.push(`（这以后在聊天里，${said(memory)}）`);
-    else latest.push(said(memory));
-  }
+  const said = ({ messageId = "", text }: BondMemory) =>
+    `${letters.get(messageId)?.role === "assistant" ? name : "对方"}说：${text}`;
+  // What was agreed in a talk may have changed in a scene that was played after it, unless the player insists.
+  const sceneAfter = ({ messageId = "", pinned, corrected }: BondMemory) => {
+    const saidAt = !pinned && !corrected && letters.get(messageId)?.at;
+    return saidAt ? scenes.find(({ at = "" }) => at > saidAt) : undefined;
+  };
+  const tellingOf = tellScenes(scenes, asked, room);
+  const story = scenes.flatMap(scene => [
+    ...others.filter(one => sceneAfter(one) === scene).map(one => `（这以后在聊天里，${said(one)}）`),
+    ...tellingOf(scene),
+  ]);
+  const latest = others.filter(one => !sceneAfter(one)).map(said);
   return [
     `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`,
     ...story,

@@ -240,7 +240,8 @@ export function sceneMemories(save: Save, character: Character, scenes: SharedSc
     if (!known) return [];
     const text = turn === ofAuthor ? `${character.shared}\n${known}` : known;
     const where = `第${save.turns.indexOf(turn) + 1}回合「${turn.title}」`;
-    return { id: uid(), text, pinned: false, source: "存档回合", turnId: turn.id, scene: where, excerpt: turn.text };
+    const { id: turnId, createdAt: at, text: excerpt } = turn;
+    return { id: uid(), text, pinned: false, source: "存档回合", turnId, scene: where, at, excerpt };
   });
 }
 

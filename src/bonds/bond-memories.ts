@@ -41,7 +41,7 @@ export function takeScenes(bond: Bond, scenes: BondMemory[]): Change {
   return { memories: [...memories, ...taken.values()] };
 }
 
-/** Pinned memories come first, here and in what the model is told. */
+/** Pinned memories come first. The model is told scenes in the order in which they were played. */
 export function togglePin(bond: Bond, id: string): Change {
   const { memories = [] } = withMemory(bond, id, { pinned: !find(bond, id).pinned });
   return { memories: [...memories.filter(({ pinned }) => pinned), ...memories.filter(({ pinned }) => !pinned)] };
