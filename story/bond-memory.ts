@@ -1,9 +1,8 @@
 import type { Bond, BondMemory } from "../contract/library";
 import { endOf, inShort } from "./plain-text";
 
-/** Memories that hold a scene as it was told or corrected. Older ones name none, and may be what the player wrote of it. */
-const isScene = ({ source, scene, text, excerpt = text }: BondMemory): boolean =>
-  source === "相遇" || (source === "存档回合" && (!!scene || excerpt.includes(text)));
+/** Memories that hold a scene: what the story tells, or what the player made of it. */
+const isScene = ({ source }: BondMemory): boolean => source === "相遇" || source === "存档回合";
 
 /**
  * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what
@@ -67,9 +66,13 @@ function tellScenes(scenes: BondMemory[], asked: string, room: number): (scene: 
   const inALine = new Set(rest.slice(0, room / SIGNS_FOR_A_LINE));
   return scene => {
     const text = inFull.has(scene) ? scene.text : inALine.has(scene) && inShort(scene.text);
-    return text ? [[scene.scene, text + (scene.corrected ? CORRECTED : "")].filter(Boolean).join("\n")] : [];
+    return text ? [[headingOf(scene), text + (scene.corrected ? CORRECTED : "")].filter(Boolean).join("\n")] : [];
   };
 }
+
+/** Older memories of a scene don't name it, and may hold what the player wrote of it. */
+const headingOf = ({ scene, text, excerpt = text }: BondMemory): string =>
+  scene ?? (excerpt.includes(text) ? "" : "对方写的：");
 
 /** So much of what was said last shows what a question is about. */
 const LONGEST_QUESTION = 1000;
