@@ -260,22 +260,21 @@ const nativeKeys = ["opening_statement", "suggested_questions", "pre_prompt"];
 
 function applyConfig(book: Book, config: StudioConfig, changed: Set<string>, previous: StudioConfig): void {
   const isConfigured = siteConfig(book) !== null;
-  if ([...changed].some(key => isConfigured || !nativeKeys.includes(key))) {
+  if ([...changed].some(key => isConfigured || !nativeKeys.includes(key)))
     book.siteConfig = { ...config, ...mediaInLibraryForm(config) };
-    // Its form has shown a native story's own fields under their ids.
-    if (!isConfigured) for (const field of book.identityFields ?? []) field.sourceKey ||= field.id;
-  } else if (changed.has("pre_prompt")) changeStory(book, { pre_prompt: config.pre_prompt });
+  else if (changed.has("pre_prompt")) changeStory(book, { pre_prompt: config.pre_prompt });
 
   if (changed.has("suggested_questions"))
     book.suggestedActions = config.suggested_questions.filter(text => textOf(text).trim());
   const opening = openingOf(book);
   if (opening && (changed.has("opening_statement") || changed.has("ai_opening_statements")))
     opening.text = openingText(config, book);
-  if (changed.has("pre_chat_form"))
-    syncSiteIdentity(
-      book,
-      previous.pre_chat_form.map(row => textOf(row.key)),
-    );
+  if (changed.has("pre_chat_form")) {
+    const shown = previous.pre_chat_form.map(row => textOf(row.key));
+    // The form showed a native story's own fields under their ids.
+    for (const field of book.identityFields ?? []) if (shown.includes(field.id)) field.sourceKey ||= field.id;
+    syncSiteIdentity(book, shown);
+  }
   if (changed.has("bg_image")) updateMedia(book, "sceneArt", config.bg_image);
   if (changed.has("bg_mobile")) updateMedia(book, "sceneArtMobile", config.bg_mobile);
 }

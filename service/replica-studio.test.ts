@@ -103,9 +103,11 @@ test("a native story keeps its own narrator and form as long as only its prompt 
   expect([app.mode, configView(draft.book).workflow_billing.extra_steps]).toEqual(["advanced", 1]);
 });
 
-test("a question of a native story can be changed and taken out, also when it has got settings of the studio before", async () => {
+// Works from earlier versions have settings of the studio, and fields that don't name their row.
+const ofBefore = { pre_text: "写。", pre_chat_form: [{ key: "port", label: "来处" }] };
+test.each([undefined, ofBefore])("a question of a native story can be changed and taken out", async siteConfig => {
   const identityFields = [{ id: "port", label: "来处" }];
-  const service = testService({ books: [smallBook({ identityFields })] });
+  const service = testService({ books: [smallBook({ identityFields, siteConfig })] });
   const change = (config: object) => service.ask("PUT /my/apps/harbour", { config });
   await change({ pre_text: "慢慢写。" });
   const [draft] = service.db.drafts as [Draft];
