@@ -24,9 +24,13 @@ export function speak(words: string): void {
   setTimeout(() => line.remove(), SPOKEN_MS);
 }
 
-/** Calls back when those who listen to the page know it as it is now. Before, what is said of it would be lost. */
-export function onceKnown(then: () => void): void {
-  setTimeout(then, KNOWN_MS);
+/**
+ * Calls back when those who listen to the page know it as it is now. Before, what is said of it would be lost. Gives what
+ * stops that.
+ */
+export function onceKnown(then: () => void): () => void {
+  const timer = setTimeout(then, KNOWN_MS);
+  return () => clearTimeout(timer);
 }
 
 /**

@@ -115,9 +115,9 @@ export function useFreeFocus(isThere = true): RefObject<HTMLHeadingElement | nul
     if (!document.activeElement?.closest("dialog")) focusMain();
   }, []);
   useEffect(() => {
-    if (!isThere) return;
+    if (!isThere) return undefined;
     // Before the screen reader Orca, too, knows that the list has gone, it would say nothing of what has the focus next.
-    onceKnown(() => {
+    return onceKnown(() => {
       if (document.activeElement?.matches("main")) title.current?.focus({ preventScroll: true });
     });
   }, [isThere]);
