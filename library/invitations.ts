@@ -1,7 +1,7 @@
 import type { Bond, Save } from "../contract/library";
 import type { SharedScene } from "../contract/play";
 import type { PageContext } from "../kit/page-context";
-import { invite } from "../story/world-engine";
+import { invite, sceneMemories, withScenes } from "../story/world-engine";
 
 /** Takes somebody met in a save along. Who has been taken along already comes back, out of the archive too. */
 export function inviteFrom(
@@ -16,7 +16,9 @@ export function inviteFrom(
     const bond = invite([...db.bonds], save, characterId, independent, scenes);
     if (!archived.has(bond)) return writes.insert(db.bonds, bond);
     bond.archived = archived.get(bond);
-    await writes.change(bond, { archived: false });
+    // Another window may have been quicker.
+    const memories = withScenes(bond.memories, sceneMemories(save, bond.character, scenes ?? []));
+    await writes.change(bond, { archived: false, memories });
     return bond;
   });
 }

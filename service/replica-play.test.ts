@@ -181,6 +181,9 @@ test("whoever is invited remembers the scenes that were chosen, of the story as 
   const told = window.db.bonds[0]?.memories.map(({ text }) => text).join("\n");
   expect(told).toContain("他给你一只哨子。");
   expect(told).not.toMatch(/没有信他|独自/);
+  // Another window had listed the scenes before.
+  await invite({ changed_at, scenes: [{ turnId: "turn-2" }] });
+  expect(window.db.bonds.map(({ memories }) => memories.at(-1)?.text)).toEqual(["你：等待\n你独自走了。"]);
   expect(await window.get(path, person)).toMatchObject({ existing: true });
 });
 

@@ -245,6 +245,19 @@ export function sceneMemories(save: Save, character: Character, scenes: SharedSc
   });
 }
 
+/** A scene that has been written anew since takes the place of what was remembered of it, unless the user has corrected that. */
+export function withScenes(memories: BondMemory[], scenes: BondMemory[]): BondMemory[] {
+  const taken = new Map(scenes.map(scene => [scene.turnId, scene]));
+  const known = memories.map(memory => {
+    const anew = memory.scene && !memory.corrected ? taken.get(memory.turnId) : undefined;
+    if (!anew) return memory;
+    taken.delete(memory.turnId);
+    const { id, pinned, source } = memory;
+    return { ...anew, id, pinned, source };
+  });
+  return [...known, ...taken.values()];
+}
+
 /**
  * The bond with someone met in a save: the one that exists, or a new one at the end of the list, who remembers the scenes
  * that come along. An independent invitation makes a bond of its own for every turn on which the story stands.

@@ -28,19 +28,6 @@ export function correctMemory(bond: Bond, id: string, text: string): Change {
   };
 }
 
-/** A scene that has been written anew since takes the place of what was remembered of it, unless the user has corrected that. */
-export function takeScenes(bond: Bond, scenes: BondMemory[]): Change {
-  const taken = new Map(scenes.map(scene => [scene.turnId, scene]));
-  const memories = bond.memories.map(memory => {
-    const anew = memory.scene && !memory.corrected ? taken.get(memory.turnId) : undefined;
-    if (!anew) return memory;
-    taken.delete(memory.turnId);
-    const { id, pinned, source } = memory;
-    return { ...anew, id, pinned, source };
-  });
-  return { memories: [...memories, ...taken.values()] };
-}
-
 /** Pinned memories come first. The model is told scenes in the order in which they were played. */
 export function togglePin(bond: Bond, id: string): Change {
   const { memories = [] } = withMemory(bond, id, { pinned: !find(bond, id).pinned });

@@ -9,7 +9,7 @@ import { avatar, dialog, field, when } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
 import { offerScene, scenesOf } from "../../story/shared-scenes";
-import { sceneMemories } from "../../story/world-engine";
+import { sceneMemories, withScenes } from "../../story/world-engine";
 import {
   addMemory,
   correctMemory,
@@ -19,7 +19,6 @@ import {
   memoryOf,
   removeMemory,
   sharedText,
-  takeScenes,
 } from "./bond-memories";
 import { appendPair, replyTo } from "./bond-replies";
 import { followThread } from "./bond-thread";
@@ -172,7 +171,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
     async take(chosen) {
       const memories = sceneMemories(save, bond.character, chosen);
       if (memories.length === 0) throw new Error("请先勾选对方在场的场景。");
-      await ctx.writes.turn(writes => writes.change(bond, takeScenes(bond, memories)));
+      await ctx.writes.turn(writes => writes.change(bond, { memories: withScenes(bond.memories, memories) }));
       showNewest(ctx, bond);
     },
   });
