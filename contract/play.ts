@@ -359,8 +359,8 @@ export interface GuestScenes {
 }
 
 export interface ScenesToTake extends GuestScenes {
-  /** When the story changed last, ISO 8601, UTC. Sentences are counted as they stood then. */
-  changed_at: string;
+  /** Changes with the story's words. Sentences are counted as they stood then. */
+  words_mark: string;
   /** This person has been invited from here before, and comes back with what they remember. */
   existing: boolean;
 }

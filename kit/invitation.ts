@@ -1,7 +1,7 @@
 import type { Character, Save } from "../contract/library";
 import type { GuestScenes, SharedScene } from "../contract/play";
 import type { Meeting } from "../story/replica-relationships";
-import { readScenes } from "../story/shared-scenes";
+import { readScenes, wordsMark } from "../story/shared-scenes";
 import { meetingText, scenesWith } from "../story/world-engine";
 import { html, type Markup } from "./markup";
 import type { PageContext } from "./page-context";
@@ -25,10 +25,10 @@ export function sceneDialog(
   character: Character,
   { title, body, offer, submitLabel, take }: SceneDialog,
 ): void {
-  const { updatedAt } = save;
+  const words = wordsMark(save);
   const submitChosen = () => {
     // What somebody can't know is counted in the sentences as they stood.
-    if (save.updatedAt !== updatedAt) throw new Error("故事刚刚有改动，请重新打开并选择场景。");
+    if (wordsMark(save) !== words) throw new Error("故事刚刚有改动，请重新打开并选择场景。");
     return take(list.chosen());
   };
   const box = dialog(title, html`${body}<section class="l-scenes"></section>`, submitChosen, submitLabel);

@@ -165,11 +165,13 @@ test("whoever is invited remembers the scenes that were chosen, of the story as 
     window.post<GuestInvited>("/conversations/invite", { ...person, anchor: "turn-2", scenes, ...fields });
   const edit = { id: "save|turn-1|answer", content: "你没有信他。他给你一只哨子。" };
   await window.post("/messages/edit", edit);
-  await expect(invite({ changed_at: offered.changed_at })).rejects.toMatchObject({
+  await expect(invite({ words_mark: offered.words_mark })).rejects.toMatchObject({
     message: "故事刚刚有改动，请重新邀请并选择场景。",
     status: 409,
   });
-  const { changed_at } = await window.get<ScenesToTake>(path, person);
+  const { words_mark } = await window.get<ScenesToTake>(path, person);
+  // A picture has been painted meanwhile.
+  Object.assign(window.db.saves[0] as object, { updatedAt: "2026-02-01T00:00:00.000Z" });
   const nonsense = [
     null,
     "turn-2",
@@ -177,12 +179,12 @@ test("whoever is invited remembers the scenes that were chosen, of the story as 
     { turnId: "gone", unseen: "x" },
     { turnId: "turn-0", unseen: ["x"] },
   ];
-  await invite({ changed_at, scenes: [...nonsense, { turnId: "turn-1", unseen: [1] }] });
+  await invite({ words_mark, scenes: [...nonsense, { turnId: "turn-1", unseen: [1] }] });
   const told = window.db.bonds[0]?.memories.map(({ text }) => text).join("\n");
   expect(told).toContain("他给你一只哨子。");
   expect(told).not.toMatch(/没有信他|独自/);
   // Another window had listed the scenes before.
-  await invite({ changed_at, scenes: [{ turnId: "turn-2" }] });
+  await invite({ words_mark, scenes: [{ turnId: "turn-2" }] });
   expect(window.db.bonds.map(({ memories }) => memories.at(-1)?.text)).toEqual(["你：等待\n你独自走了。"]);
   expect(await window.get(path, person)).toMatchObject({ existing: true });
 });

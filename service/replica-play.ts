@@ -22,7 +22,7 @@ import { takeOut } from "../library/take-out";
 import { startOf } from "../story/plain-text";
 import { manualMemory, memoryOf } from "../story/replica-memory";
 import { type Meeting, relationshipGraph } from "../story/replica-relationships";
-import { readScenes } from "../story/shared-scenes";
+import { readScenes, wordsMark } from "../story/shared-scenes";
 import { siteConfig } from "../story/site-story";
 import { encountersIn, knownBond, scenesWith } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
@@ -407,7 +407,7 @@ function listScenes(asked: Asked): ScenesToTake {
   const meeting = meetingWith(asked, save);
   return {
     ...scenesWith(save, meeting, settings.connections),
-    changed_at: save.updatedAt,
+    words_mark: wordsMark(save),
     existing: !!knownBond(bonds, save, meeting.character.id, true),
   };
 }
@@ -430,13 +430,13 @@ const OUTDATED = 409;
 function inviteGuest(asked: Asked): Promise<GuestInvited> {
   const save = guestSave(asked);
   const { db, writes } = asked.ctx;
-  const { characterId, anchor, changed_at, scenes } = asked.data;
+  const { characterId, anchor, words_mark, scenes } = asked.data;
   const chosen = Array.isArray(scenes) ? recordsOf(scenes).map(readScene) : undefined;
   return writes.turn(async writes => {
     if (save.replicaDeleted || !db.saves.includes(save)) throw new Error("存档已移除。");
     if (latestTurn(save).id !== anchor)
       throw new ServiceRefusal("存档已继续推进，请重新打开人物关系网再邀请。", OUTDATED);
-    if (chosen && changed_at !== save.updatedAt)
+    if (chosen && words_mark !== wordsMark(save))
       throw new ServiceRefusal("故事刚刚有改动，请重新邀请并选择场景。", OUTDATED);
     const known = new Set(db.bonds);
     const bond = await inviteFrom({ db, writes }, save, textOf(characterId), true, chosen);

@@ -45,6 +45,14 @@ export const sceneAsKnown = (save: Save, turn: Turn, unseen: number[] = []): str
     .join("")
     .trim();
 
+/** Changes with the words of a story, in which sentences are counted. A picture leaves it as it is. */
+export function wordsMark({ turns }: Pick<Save, "turns">): string {
+  const words = turns.map(({ action, text }) => `${action}\n${text}`).join("\n");
+  let mark = 0;
+  for (let at = 0; at < words.length; at++) mark = (Math.imul(mark, 31) + words.charCodeAt(at)) | 0;
+  return `${mark}`;
+}
+
 /** So much of a story is read at once, and half of it where a model's window is smaller. */
 const MOST_READ = 6000;
 /** Of what came before, so much tells who 他 and 她 are. */

@@ -27,7 +27,7 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
   const [isSearching, setSearching] = useState(false);
   const list = useRef<SceneList>(undefined);
   const inviting = useAction(async () => {
-    if (offer) return invite(offer.asked, { changed_at: offer.changed_at, scenes: list.current?.chosen() });
+    if (offer) return invite(offer.asked, { words_mark: offer.words_mark, scenes: list.current?.chosen() });
     if (!chosen || !guests.value) return undefined;
     const asked = { conversation_id: conversation, characterId: chosen.id, anchor: guests.value.anchor };
     const scenes = await siteApi.get<ScenesToTake>(`${PATH}/scenes`, asked);

@@ -39,7 +39,7 @@ test("scenes of before and of later come along without being written anew, each 
   bond.memories.push(line);
   expect(offered().map(({ value }) => value)).toEqual(["turn-0"]);
   // Another window has corrected a reply.
-  save.updatedAt = "2026-02-01T00:00:00.000Z";
+  Object.assign(save.turns[0] ?? {}, { text: "雾散了。" });
   document.querySelector("form")?.requestSubmit();
   await expect.poll(() => document.querySelector("dialog [role=alert]")?.textContent).toContain("故事刚刚有改动");
 });
