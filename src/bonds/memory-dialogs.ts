@@ -149,9 +149,11 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
 export function importLater(ctx: PageContext, bond: Bond): void {
   const save = sourceSave(ctx.db, bond);
   if (!save) throw new Error("来源存档已移除，无法再选择后续经历");
-  // Of older memories, which name no scene, many hold a line about it and no more.
+  // Of older memories, which name no scene, many hold a line about it and no more. What the user has taken out stays out.
   const isKnown = ({ id, text }: Turn) =>
-    bond.memories.some(({ turnId, excerpt, scene }) => !!scene && turnId === id && excerpt === text);
+    bond.memories.some(
+      ({ turnId, excerpt, scene, excluded }) => turnId === id && (excluded || (scene && excerpt === text)),
+    );
   const invited = save.turns.findIndex(({ id }) => id === (bond.inviteTurn ?? bond.origin.turnId));
   if (invited < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
   const scenes = scenesOf(save).filter(turn => !isKnown(turn));
