@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from "vitest";
 import type { Chat } from "../contract/chat";
 import type { Bond, Book, Effects, Flags, Requirement, Save, StoryNode } from "../contract/library";
+import { smallSave } from "./fixtures";
 import {
   advance,
   availableChoices,
@@ -12,8 +13,10 @@ import {
   latestBooks,
   openingOf,
   permits,
+  sceneMemories,
   startSave,
   storyMessages,
+  withScenes,
 } from "./world-engine";
 import { latestTurn } from "./world-scene";
 
@@ -257,6 +260,20 @@ test("whoever is taken along remembers the scenes that come along, as the story 
   const earlier = invite([], save, "cheng", false, all);
   expect([earlier.origin.turnId, earlier.memories[0]?.turnId]).toEqual([opening?.id, opening?.id]);
   expect(earlier.memories).toHaveLength(2);
+});
+
+test("a whole scene takes the place of what an earlier version had noted of it, and of nothing that the player wrote", () => {
+  const save = smallSave(["闻舟说，初四见。他收下灯。"]);
+  const [turnId, source] = ["turn-0", "存档回合"];
+  const memories = [
+    { id: "met", text: "闻舟说，初三见。", source: "相遇", turnId },
+    { id: "own", text: "我把灯给了他。", source, turnId, excerpt: "闻舟说，初三见。他收下灯。" },
+  ];
+  const scenes = sceneMemories(save, { id: "wen", name: "闻舟" }, [{ turnId }]);
+  expect(withScenes(memories, scenes).map(({ id, text }) => [id, text])).toEqual([
+    ["met", "闻舟说，初四见。他收下灯。"],
+    ["own", "我把灯给了他。"],
+  ]);
 });
 
 test("the author's memory of a meeting belongs to the author's scene, and to no other", () => {

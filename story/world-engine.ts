@@ -245,11 +245,15 @@ export function sceneMemories(save: Save, character: Character, scenes: SharedSc
   });
 }
 
-/** A scene that has been written anew since takes the place of what was remembered of it, unless the user has corrected that. */
+/**
+ * A scene takes the place of what was remembered of it: that may have been written anew since, or be only what an earlier
+ * version had noted. What the user wrote or corrected stays.
+ */
 export function withScenes(memories: BondMemory[], scenes: BondMemory[]): BondMemory[] {
   const taken = new Map(scenes.map(scene => [scene.turnId, scene]));
   const known = memories.map(memory => {
-    const anew = memory.scene && !memory.corrected ? taken.get(memory.turnId) : undefined;
+    const { scene, corrected, text, excerpt = text } = memory;
+    const anew = !corrected && (scene || excerpt === text) ? taken.get(memory.turnId) : undefined;
     if (!anew) return memory;
     taken.delete(memory.turnId);
     const { id, pinned, source } = memory;
