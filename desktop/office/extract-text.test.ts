@@ -145,6 +145,14 @@ test("a sheet has its name, and cells without content cost their neighbours noth
   expect(await extract(book, "a.xlsx")).toBe("工作表 航次\nA1=渡口\tC1=2\nA2=雾\tB2=");
 });
 
+test("cells whose program doesn't say where they stand keep their columns", async () => {
+  const cell = (text: string) => `<c t="str"><v>${text}</v></c>`;
+  const book = await archive({
+    "xl/worksheets/sheet1.xml": `<worksheet><row><c/>${cell("预算")}${cell("支出")}</row><row r="5"><c r="Z5"/>${cell("灯")}</row><row>${cell("油")}</row></worksheet>`,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 1\nB1=预算\tC1=支出\nAA5=灯\nA6=油");
+});
+
 test("a sheet's dates and times are read as they are shown, and other numbers as they are stored", async () => {
   const formats = ["14", "0", "170", "171", "172", "57", "20"];
   const book = await archive({

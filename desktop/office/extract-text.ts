@@ -2,6 +2,7 @@ import { extname, posix } from "node:path";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
 import { LARGEST_TOTAL, readParts } from "./office-archive";
 import { readXml } from "./read-xml";
+import { column } from "./spreadsheet";
 import { type ListPlace, paragraphNumbers, readPlace } from "./word-numbers";
 
 /** Extensions of the files that the office can read. */
@@ -289,18 +290,20 @@ async function readRows(
   const rows: string[] = [];
   let cells: string[] = [];
   let cell = { reference: "", type: "", style: "", value: "", inline: "" };
+  let row = 0;
+  let reference = "";
   await readXml(xml, {
     skip: ["rPh"],
     open({ name, attributes, isSelfClosing }) {
-      if (name === "row") cells = [];
-      if (name === "c" && !isSelfClosing)
-        cell = {
-          reference: attributes.r ?? "",
-          type: attributes.t ?? "n",
-          style: attributes.s ?? "",
-          value: "",
-          inline: "",
-        };
+      if (name === "row") {
+        cells = [];
+        row = Number(attributes.r) || row + 1;
+        reference = String(row);
+      }
+      if (name !== "c") return;
+      reference = attributes.r ?? behind(reference);
+      if (!isSelfClosing)
+        cell = { reference, type: attributes.t ?? "n", style: attributes.s ?? "", value: "", inline: "" };
     },
     text(text, name) {
       if (name === "v") cell.value += text;
@@ -318,6 +321,12 @@ async function readRows(
     },
   });
   return rows;
+}
+
+/** Some programs leave out where a cell stands if it is the next in its row. */
+function behind(reference: string): string {
+  const [, letters = "", row = ""] = /^([A-Z]{0,3})(\d+)$/.exec(reference) ?? [];
+  return column([...letters].reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0)) + row;
 }
 
 const inNaturalOrder = (parts: Map<string, Buffer>): [string, Buffer][] =>
