@@ -153,6 +153,17 @@ test("cells whose program doesn't say where they stand keep their columns", asyn
   expect(await extract(book, "a.xlsx")).toBe("工作表 1\nB1=预算\tC1=支出\nAA5=灯\nA6=油");
 });
 
+test("a formula stands where no program has counted yet, and no 0", async () => {
+  const sum = (value: string, type = "n") => `<c t="${type}"><f>SUM(A1:A2)</f><v>${value}</v></c>`;
+  const sheet = `<worksheet><row>${sum("")}${sum("0")}${sum("7")}${sum("", "str")}</row></worksheet>`;
+  const book = (more: string) =>
+    archive({ "xl/workbook.xml": `<workbook><calcPr ${more}/></workbook>`, "xl/worksheets/sheet1.xml": sheet });
+  expect(await extract(await book('fullCalcOnLoad="1"'), "a.xlsx")).toBe(
+    "工作表 1\nA1==SUM(A1:A2)\tB1==SUM(A1:A2)\tC1=7\tD1=",
+  );
+  expect(await extract(await book(""), "a.xlsx")).toContain("\tB1=0\t");
+});
+
 test("a sheet's dates and times are read as they are shown, and other numbers as they are stored", async () => {
   const formats = ["14", "0", "170", "171", "172", "57", "20"];
   const book = await archive({

@@ -183,13 +183,15 @@ async function readSheets(bytes: Buffer): Promise<string> {
   // Where the styles can't be read, dates are the numbers that they are stored as.
   const looks = await readParts(bytes, /^xl\/styles\.xml$/).catch(() => new Map<string, Buffer>());
   const clocks = await readClocks(looks.get("xl/styles.xml"));
-  const start = /\bdate1904="(?:1|true)"/.test(parts.get("xl/workbook.xml")?.toString() ?? "") ? DAY_1904 : 0;
+  const book = parts.get("xl/workbook.xml")?.toString() ?? "";
+  const start = /\bdate1904="(?:1|true)"/.test(book) ? DAY_1904 : 0;
+  const isCounted = !/\bfullCalcOnLoad="(?:1|true)"/.test(book);
   const shownAs = (value: string, style: string) => clocks.get(style)?.(Number(value), start) || value;
-  for (const [member, xml] of inNaturalOrder(parts))
-    if (member.includes("worksheets/"))
-      sheets.push(
-        [`工作表 ${names.get(member) ?? numberIn(member)}`, ...(await readRows(xml, shared, shownAs, room))].join("\n"),
-      );
+  for (const [member, xml] of inNaturalOrder(parts)) {
+    if (!member.includes("worksheets/")) continue;
+    const rows = await readRows(xml, { shared, shownAs, room, isCounted });
+    sheets.push([`工作表 ${names.get(member) ?? numberIn(member)}`, ...rows].join("\n"));
+  }
   return sheets.join("\n");
 }
 
@@ -280,16 +282,20 @@ function lengthOf(days: number): string {
     .replace(/:00$/, "");
 }
 
-/** A row a line, its cells as "A1=…". Cells without content are left out. Thousands of them may cite one long text. */
-async function readRows(
-  xml: Buffer,
-  shared: string[],
-  shownAs: (value: string, style: string) => string,
-  room: { left: number },
-): Promise<string[]> {
+interface Book {
+  shared: string[];
+  shownAs: (value: string, style: string) => string;
+  /** Thousands of cells may cite one long text. */
+  room: { left: number };
+  /** Otherwise its program left the counting to the next one, and may have put 0 for each result. */
+  isCounted: boolean;
+}
+
+/** A row a line, its cells as "A1=…". Cells without content are left out. A formula stands in for a missing result. */
+async function readRows(xml: Buffer, { shared, shownAs, room, isCounted }: Book): Promise<string[]> {
   const rows: string[] = [];
   let cells: string[] = [];
-  let cell = { reference: "", type: "", style: "", value: "", inline: "" };
+  let cell = { reference: "", type: "", style: "", value: "", inline: "", formula: "" };
   let row = 0;
   let reference = "";
   await readXml(xml, {
@@ -303,18 +309,20 @@ async function readRows(
       if (name !== "c") return;
       reference = attributes.r ?? behind(reference);
       if (!isSelfClosing)
-        cell = { reference, type: attributes.t ?? "n", style: attributes.s ?? "", value: "", inline: "" };
+        cell = { reference, type: attributes.t ?? "n", style: attributes.s ?? "", value: "", inline: "", formula: "" };
     },
     text(text, name) {
       if (name === "v") cell.value += text;
       if (name === "t") cell.inline += text;
+      if (name === "f") cell.formula += text;
     },
     close(name, isSelfClosing) {
       if (name === "row") rows.push(cells.join("\t"));
       if (name !== "c" || isSelfClosing) return;
-      const { reference, type, style, value, inline } = cell;
+      const { reference, type, style, value, inline, formula } = cell;
       const text = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
-      const content = type === "n" && text ? shownAs(text, style) : text;
+      const isMissing = formula && type === "n" && (!value || (value === "0" && !isCounted));
+      const content = isMissing ? `=${formula}` : type === "n" && text ? shownAs(text, style) : text;
       room.left -= reference.length + content.length + 2;
       if (room.left < 0) throw new Error("Office 内容过大或无效");
       cells.push(`${reference}=${content}`);
