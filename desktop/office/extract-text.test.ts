@@ -127,6 +127,18 @@ test("clauses that count on from chapter to chapter keep their numbers", async (
   );
 });
 
+test("lists that a list style describes, and one that looks otherwise than the rest of its kind", async () => {
+  const level = (at: number, format: string, text: string) =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const paragraph = (list: number, at: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="${list}"/></w:numPr></w:pPr></w:p>`;
+  const rules = await archive({
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:numStyleLink w:val="条款"/></w:abstractNum><w:abstractNum w:abstractNumId="1"><w:styleLink w:val="条款"/>${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%2.")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="1"/><w:lvlOverride w:ilvl="1">${level(1, "lowerLetter", "(%2)")}</w:lvlOverride></w:num></w:numbering>`,
+    "word/document.xml": `<w:body>${[paragraph(1, 0), paragraph(1, 1), paragraph(2, 0), paragraph(2, 1)].join("")}</w:body>`,
+  });
+  expect((await extract(rules, "a.docx")).split(/\s+/).filter(Boolean)).toEqual(["第一条", "1.", "第二条", "(a)"]);
+});
+
 test("a table's row on a slide is one line, with its empty cells", async () => {
   const cell = (...texts: string[]) => `<a:tc>${texts.map(text => `<a:p><a:t>${text}</a:t></a:p>`).join("")}</a:tc>`;
   const rows = [cell("项") + cell("预算") + cell("支出", "（元）"), cell("合计") + cell("") + cell("18")];

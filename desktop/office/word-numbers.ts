@@ -24,12 +24,16 @@ interface Level {
 /** Lists of one kind go on counting together. */
 interface Kind {
   levels: Level[];
+  /** The name of the list style that says what it looks like. */
+  link?: string;
   /** The last number on each level. */
   counts: (number | undefined)[];
 }
 
 interface List {
   kind?: Kind;
+  /** As in its kind, but for those that it describes itself. */
+  levels: Level[];
   /** The levels that begin anew with this list. */
   restarts: Map<number, number>;
 }
@@ -45,7 +49,8 @@ export async function paragraphNumbers(parts: Map<string, Buffer>): Promise<(pla
     const ofStyle = styles.get(place.style ?? "");
     const list = lists.get(place.list ?? ofStyle?.list ?? "");
     if (!list?.kind) return "";
-    const { levels, counts } = list.kind;
+    const { levels } = list;
+    const { counts } = list.kind;
     const linked = levels.findIndex(({ style }) => style !== "" && style === place.style);
     const at = place.level ?? (place.list ? 0 : (ofStyle?.level ?? Math.max(0, linked)));
     const level = levels[at];
@@ -65,22 +70,29 @@ export async function paragraphNumbers(parts: Map<string, Buffer>): Promise<(pla
 
 async function readLists(xml: Buffer | undefined): Promise<Map<string, List>> {
   const kinds = new Map<string, Kind>();
+  const named = new Map<string, Kind>();
   const lists = new Map<string, List>();
   let kind: Kind | undefined;
   let list: List | undefined;
+  let levels: Level[] = [];
   let at = 0;
   await readXml(xml, {
     open({ name, attributes }) {
       const value = attributes["w:val"] ?? "";
-      const level = kind?.levels[at];
-      if (name === "w:abstractNum") kinds.set(attributes["w:abstractNumId"] ?? "", (kind = { levels: [], counts: [] }));
-      else if (name === "w:num") {
-        kind = undefined;
-        lists.set(attributes["w:numId"] ?? "", (list = { restarts: new Map() }));
+      const level = levels[at];
+      if (name === "w:abstractNum") {
+        kinds.set(attributes["w:abstractNumId"] ?? "", (kind = { levels: [], counts: [] }));
+        levels = kind.levels;
+      } else if (name === "w:num") {
+        lists.set(attributes["w:numId"] ?? "", (list = { levels: [], restarts: new Map() }));
+        levels = list.levels;
       } else if (name === "w:abstractNumId" && list) list.kind = kinds.get(value);
-      else if (name === "w:lvl" || name === "w:lvlOverride") {
+      else if (name === "w:styleLink" && kind) named.set(value, kind);
+      else if (name === "w:numStyleLink" && kind) kind.link = value;
+      else if (name === "w:lvlOverride") at = levelIn(attributes["w:ilvl"]);
+      else if (name === "w:lvl") {
         at = levelIn(attributes["w:ilvl"]);
-        if (kind) kind.levels[at] = { start: 1, format: "decimal", text: "", style: "" };
+        levels[at] = { start: 1, format: "decimal", text: "", style: "" };
       } else if (name === "w:startOverride") list?.restarts.set(at, Number(value) || 0);
       else if (!level) return;
       else if (name === "w:start") level.start = Number(value) || 0;
@@ -91,6 +103,10 @@ async function readLists(xml: Buffer | undefined): Promise<Map<string, List>> {
       else if (name === "w:lvlRestart") level.restart = Number(value) || 0;
     },
   });
+  for (const one of lists.values()) {
+    one.kind = named.get(one.kind?.link ?? "") ?? one.kind;
+    one.levels = Object.assign([...(one.kind?.levels ?? [])], one.levels);
+  }
   return lists;
 }
 
