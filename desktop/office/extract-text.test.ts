@@ -106,7 +106,7 @@ const signs: [format: string, text: string, numbers: string][] = [
 test.each(signs)("a list that counts in %s", async (format, text, numbers) => {
   const item = `<w:p><w:pPr><w:numPr><w:ilvl w:val="0.5"/><w:numId w:val="1"/></w:numPr></w:pPr>${words("灯")}</w:p>`;
   const list = await archive({
-    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
     "word/document.xml": `<w:body>${item.repeat(4)}</w:body>`,
   });
   expect((await extract(list, "a.docx")).replaceAll(" 灯\n", " ").replace(/ 灯$/, "")).toBe(numbers);
@@ -114,7 +114,7 @@ test.each(signs)("a list that counts in %s", async (format, text, numbers) => {
 
 test("clauses that count on from chapter to chapter keep their numbers", async () => {
   const level = (at: number, text: string, more = "") =>
-    `<w:lvl w:ilvl="${at}"><w:numFmt w:val="chineseCounting"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="chineseCounting"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
   const levels = [level(0, "第%1章"), level(1, "第%2条", '<w:lvlRestart w:val="0"/>'), level(2, "（%3）")];
   const paragraph = (at: number) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="1"/></w:numPr></w:pPr></w:p>`;
@@ -137,6 +137,20 @@ test("lists that a list style describes, and one that looks otherwise than the r
     "word/document.xml": `<w:body>${[paragraph(1, 0), paragraph(1, 1), paragraph(2, 0), paragraph(2, 1)].join("")}</w:body>`,
   });
   expect((await extract(rules, "a.docx")).split(/\s+/).filter(Boolean)).toEqual(["第一条", "1.", "第二条", "(a)"]);
+});
+
+test("a level that a list leaves out counts all the same, and one without a start begins at 0", async () => {
+  const levels = ["%1.", "%1.%2", "%1.%2.%3"].map(
+    (text, at) =>
+      `<w:lvl w:ilvl="${at}">${at < 2 ? '<w:start w:val="1"/>' : ""}<w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`,
+  );
+  const paragraph = (at: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="1"/></w:numPr></w:pPr></w:p>`;
+  const rules = await archive({
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    "word/document.xml": `<w:body>${[1, 0, 2, 1].map(paragraph).join("")}</w:body>`,
+  });
+  expect((await extract(rules, "a.docx")).split(/\s+/).filter(Boolean)).toEqual(["1.1", "2.", "2.1.0", "2.2"]);
 });
 
 test("a table's row on a slide is one line, with its empty cells", async () => {

@@ -58,11 +58,12 @@ export async function paragraphNumbers(parts: Map<string, Buffer>): Promise<(pla
     const first = list.restarts.get(at);
     list.restarts.delete(at);
     counts[at] = first ?? (counts[at] ?? level.start - 1) + 1;
+    for (let above = 0; above < at; above++) counts[above] ??= levels[above]?.start ?? 0;
     for (let below = at + 1; below < counts.length; below++)
       if (at < (levels[below]?.restart ?? below)) counts[below] = undefined;
     if (level.format === "bullet") return "";
     return level.text.replace(/%(\d)/g, (_sign, number) => {
-      const { format = "", start = 1 } = levels[number - 1] ?? {};
+      const { format = "", start = 0 } = levels[number - 1] ?? {};
       return written(counts[number - 1] ?? start, level.isDecimal ? "decimal" : format);
     });
   };
@@ -92,7 +93,7 @@ async function readLists(xml: Buffer | undefined): Promise<Map<string, List>> {
       else if (name === "w:lvlOverride") at = levelIn(attributes["w:ilvl"]);
       else if (name === "w:lvl") {
         at = levelIn(attributes["w:ilvl"]);
-        levels[at] = { start: 1, format: "decimal", text: "", style: "" };
+        levels[at] = { start: 0, format: "decimal", text: "", style: "" };
       } else if (name === "w:startOverride") list?.restarts.set(at, Number(value) || 0);
       else if (!level) return;
       else if (name === "w:start") level.start = Number(value) || 0;
