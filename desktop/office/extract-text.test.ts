@@ -93,20 +93,23 @@ test("paragraphs have the numbers that Word writes before them", async () => {
   ]);
 });
 
-const signs: [format: string, text: string, numbers: string][] = [
+const signs: [format: string, text: string, numbers: string, start?: number][] = [
   ["upperRoman", "%1.", "I. II. III. IV."],
   ["lowerRoman", "(%1)", "(i) (ii) (iii) (iv)"],
   ["upperLetter", "%1.", "A. B. C. D."],
   ["ideographTraditional", "%1、", "甲、 乙、 丙、 丁、"],
   ["chineseLegalSimplified", "%1、", "壹、 贰、 叁、 肆、"],
   ["decimalEnclosedCircleChinese", "%1", "① ② ③ ④"],
+  ["lowerLetter", "(%1)", "(z) (aa) (bb) (cc)", 26],
+  ["upperRoman", "%1.", "XIX. XX. XXI. XXII.", 19],
+  ["chineseLegalSimplified", "%1、", "玖、 壹拾、 壹拾壹、 壹拾贰、", 9],
   // A small file can hold a number that would fill the memory.
   ["decimal", "%1".repeat(100_000), ["1", "2", "3", "4"].map(sign => sign.repeat(50)).join(" ")],
 ];
-test.each(signs)("a list that counts in %s", async (format, text, numbers) => {
+test.each(signs)("a list that counts in %s", async (format, text, numbers, start = 1) => {
   const item = `<w:p><w:pPr><w:numPr><w:ilvl w:val="0.5"/><w:numId w:val="1"/></w:numPr></w:pPr>${words("灯")}</w:p>`;
   const list = await archive({
-    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="${start}"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
     "word/document.xml": `<w:body>${item.repeat(4)}</w:body>`,
   });
   expect((await extract(list, "a.docx")).replaceAll(" 灯\n", " ").replace(/ 灯$/, "")).toBe(numbers);

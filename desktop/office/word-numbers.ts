@@ -144,28 +144,40 @@ const levelIn = (value = ""): number => (/^[0-8]$/.test(value) ? Number(value) :
 /** It stands before every paragraph of a list. */
 const LONGEST_NUMBER = 100;
 
+const LETTERS = [..."abcdefghijklmnopqrstuvwxyz"];
+const ROMAN_TENS = ["", "x", "xx", "xxx", "xl", "l", "lx", "lxx", "lxxx", "xc"];
+const ROMAN_UNITS = ["", "i", "ii", "iii", "iv", "v", "vi", "vii", "viii", "ix"];
+
 /** Formats that count with signs of their own, as far as they go. */
 const SIGNS = new Map([
-  ["lowerLetter", [..."abcdefghijklmnopqrstuvwxyz"]],
-  ["lowerRoman", "i ii iii iv v vi vii viii ix x xi xii xiii xiv xv xvi xvii xviii xix xx".split(" ")],
+  ["lowerLetter", [1, 2, 3].flatMap(times => LETTERS.map(letter => letter.repeat(times)))],
+  ["lowerRoman", ROMAN_TENS.flatMap(tens => ROMAN_UNITS.map(units => tens + units)).slice(1)],
   ["ideographTraditional", [..."甲乙丙丁戊己庚辛壬癸"]],
-  ["chineseLegalSimplified", [..."壹贰叁肆伍陆柒捌玖拾"]],
+  ["ideographZodiac", [..."子丑寅卯辰巳午未申酉戌亥"]],
   ["decimalEnclosedCircle", [..."①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳"]],
+  ["decimalZero", ["01", "02", "03", "04", "05", "06", "07", "08", "09"]],
 ]);
-const UNITS = ["", "十", "百", "千"];
+
+/** The figures from 0 to 9, then ten, hundred and thousand. */
+const FIGURES = "零一二三四五六七八九十百千";
+const LEGAL_FIGURES = new Map([
+  ["chineseLegalSimplified", "零壹贰叁肆伍陆柒捌玖拾佰仟"],
+  ["ideographLegalTraditional", "零壹貳參肆伍陸柒捌玖拾佰仟"],
+]);
 
 function written(number: number, format: string): string {
   const sign = SIGNS.get(format.replace("upper", "lower").replace(/Chinese$/, ""))?.[number - 1];
   if (sign) return format.startsWith("upper") ? sign.toUpperCase() : sign;
   const digits = [...String(number)];
-  if (/^(?:chinese|ideograph|japanese|taiwanese)/.test(format) && number < 10_000)
-    return digits
-      .map((digit, at) =>
-        digit === "0" ? "零" : "零一二三四五六七八九"[Number(digit)] + (UNITS[digits.length - 1 - at] ?? ""),
-      )
-      .join("")
-      .replace(/零+/g, "零")
-      .replace(/(?<=.)零$/, "")
-      .replace(/^一十/, "十");
-  return digits.join("");
+  if (!/^(?:chinese|ideograph|japanese|taiwanese)/.test(format) || number >= 10_000) return digits.join("");
+  const figures = LEGAL_FIGURES.get(format) ?? FIGURES;
+  return digits
+    .map((digit, at) => {
+      const zeros = digits.length - 1 - at;
+      return `${figures[Number(digit)]}${digit !== "0" && zeros > 0 ? figures[9 + zeros] : ""}`;
+    })
+    .join("")
+    .replace(/零+/g, "零")
+    .replace(/(?<=.)零$/, "")
+    .replace(/^一十/, "十");
 }
