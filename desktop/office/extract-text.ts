@@ -58,6 +58,8 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   const levels = marksHeadings ? await readHeadingStyles(parts.get("word/styles.xml")) : new Map<string, number>();
   const numberOf = await paragraphNumbers(parts);
   let place: ListPlace = {};
+  /** Of the box in a form that is read. */
+  let isTicked = false;
   const paragraphs: { text: string; level: number }[] = [];
   const open: typeof paragraphs = [];
   const write = (text: string) => {
@@ -91,12 +93,16 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       else if (name === "w:gridSpan" && /^[1-9]\d?$/.test(attributes["w:val"] ?? ""))
         Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: Number(attributes["w:val"]) });
       else if (name === "w:tab") write("\t");
-      else if (name === "w:noBreakHyphen") write("-");
       else if (name === "w:br" || name === "w:cr") write("\n");
+      else if (name === "w:noBreakHyphen") write("-");
+      else if (name === "w:sym") write(symbolOf(attributes["w:font"], attributes["w:char"]));
+      else if (name === "w:default" || name === "w:checked")
+        isTicked = !/^(?:0|false|off)$/.test(attributes["w:val"] ?? "");
     },
     text: (text, name) => name === "w:t" && write(text),
     close(name) {
       if (name === "w:p") open.pop();
+      if (name === "w:checkBox") write(isTicked ? "☑" : "☐");
       if (name === "w:pPr") write(numberOf(place).replace(/.$/, "$& "));
       if (name !== "w:tr") return;
       const cells = rows.pop() ?? [];
@@ -119,6 +125,21 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         : text,
     )
     .join("\n");
+}
+
+/** Signs that Word keeps as places in a typeface, without which a figure or an answer would be another. */
+const SYMBOLS = new Map([
+  ["Symbol", "2D− 44Δ 57Ω 61α 62β 6Dμ 70π A2′ A3≤ A5∞ AE→ B0° B1± B2″ B3≥ B4× B8÷ B9≠ BB≈ D6√ D7⋅"],
+  ["Wingdings", "6F□ 71□ 72□ 78☒ A8□ DF← E0→ E8→ FB✗ FC✓ FD☒ FE☑"],
+  ["Wingdings 2", "4F✗ 50✓ 51☒ 52☑ 53☒ 54☒ A3□"],
+]);
+
+function symbolOf(font = "", place = ""): string {
+  const code = place.slice(-2).toUpperCase();
+  const sign = SYMBOLS.get(font)
+    ?.split(" ")
+    .find(symbol => symbol.startsWith(code));
+  return sign?.slice(2) ?? "";
 }
 
 /** Whether a Word document has footnotes or endnotes. They stand in parts of their own, which nobody reads. */
