@@ -49,6 +49,11 @@ const documents: [what: string, body: string, text: string][] = [
     "3-5 天，20±2\n☑是□否\n☑是☐否",
   ],
   [
+    "a formula",
+    `<w:p>${words("为 ")}<m:oMath><m:nary><m:naryPr><m:chr m:val="∑"/></m:naryPr></m:nary><m:f><m:num><m:r><m:t>1</m:t></m:r></m:num><m:den><m:r><m:t>2</m:t></m:r></m:den></m:f><m:sSup><m:e><m:r><m:t>x</m:t></m:r></m:e><m:sup><m:r><m:t>3</m:t></m:r></m:sup></m:sSup></m:oMath>${words("。")}</w:p>`,
+    "为 ∑(1)/(2)x ^(3)。",
+  ],
+  [
     "words that were moved while changes were recorded",
     `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
     "雾灯",

@@ -79,6 +79,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     // none, and an earlier look of a paragraph and an earlier place of words are past.
     skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange", "w:moveFrom"],
     open({ name, attributes }) {
+      write(FORMULA_PARTS.get(name) ?? "");
       if (name === "w:p") {
         const paragraph = { text: "", level: 0 };
         paragraphs.push(paragraph);
@@ -95,12 +96,16 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       else if (name === "w:tab") write("\t");
       else if (name === "w:br" || name === "w:cr") write("\n");
       else if (name === "w:noBreakHyphen") write("-");
+      else if (name === "m:chr") write(/\p{Sm}/u.exec(attributes["m:val"] ?? "")?.[0] ?? "");
       else if (name === "w:sym") write(symbolOf(attributes["w:font"], attributes["w:char"]));
       else if (name === "w:default" || name === "w:checked")
         isTicked = !/^(?:0|false|off)$/.test(attributes["w:val"] ?? "");
     },
-    text: (text, name) => name === "w:t" && write(text),
+    text: (text, name) => (name === "w:t" || name === "m:t") && write(text),
     close(name) {
+      if (FORMULA_PARTS.has(name)) write(")");
+      // Equations one below the other would run together.
+      if (name === "m:e") write(" ");
       if (name === "w:p") open.pop();
       if (name === "w:checkBox") write(isTicked ? "☑" : "☐");
       if (name === "w:pPr") write(numberOf(place).replace(/.$/, "$& "));
@@ -126,6 +131,16 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     )
     .join("\n");
 }
+
+/** What stands before a part of a formula that is written in one line: (a+b)/(2), x ^(2). */
+const FORMULA_PARTS = new Map([
+  ["m:num", "("],
+  ["m:den", "/("],
+  ["m:sup", "^("],
+  ["m:sub", "_("],
+  ["m:rad", "√("],
+  ["m:d", "("],
+]);
 
 /** Signs that Word keeps as places in a typeface, without which a figure or an answer would be another. */
 const SYMBOLS = new Map([
