@@ -240,6 +240,15 @@ test("a sheet's dates and times are read as they are shown, and other numbers as
   expect(await extract(book, "a.xlsx")).toBe(`工作表 1\n${cells.map((text, at) => `${at}=${text}`).join("\t")}`);
 });
 
+test("a Word document's notes stand where they are referred to", async () => {
+  const document = await archive({
+    "word/footnotes.xml": `<w:footnotes><w:footnote w:id="-1"><w:p/></w:footnote><w:footnote w:id="2"><w:p>${words(" 不含税")}</w:p></w:footnote></w:footnotes>`,
+    "word/endnotes.xml": `<w:endnotes><w:endnote w:id="2"><w:p>${words("港务局")}</w:p></w:endnote></w:endnotes>`,
+    "word/document.xml": `<w:p>${words("2000")}<w:r><w:footnoteReference w:id="2"/></w:r>${words(" 元")}<w:r><w:endnoteReference w:id="2"/></w:r></w:p><w:p>${words("完")}</w:p>`,
+  });
+  expect(await extract(document, "a.docx")).toBe("2000（注：不含税） 元（注：港务局）\n完");
+});
+
 test("a Word document that was saved on the web", async () => {
   const book = await archive({ "word/document2.xml": "<w:p><w:t>潮</w:t></w:p>" });
   expect(await extract(book, "a.docx")).toBe("潮");

@@ -53,12 +53,15 @@ const DEEPEST_TABLE = 5;
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
   const parts = await readParts(
     bytes,
-    marksHeadings ? /^word\/(?:document\d*|styles)\.xml$/ : /^word\/(?:document\d*|styles|numbering)\.xml$/,
+    marksHeadings
+      ? /^word\/(?:document\d*|styles)\.xml$/
+      : /^word\/(?:document\d*|styles|numbering|footnotes\d*|endnotes\d*)\.xml$/,
   );
   const levels = marksHeadings ? await readHeadingStyles(parts.get("word/styles.xml")) : new Map<string, number>();
   const numberOf = await paragraphNumbers(parts);
   const [name = "", body] = [...parts].find(([part]) => DOCUMENT.test(part)) ?? [];
   const drawings = await readDrawings(marksHeadings ? new Map() : await readDrawn(bytes), name);
+  const notes = await readNotes(parts);
   let place: ListPlace = {};
   /** Of the box in a form that is read. */
   let isTicked = false;
@@ -98,7 +101,10 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: Number(attributes["w:val"]) });
       else if (name === "w:tab") write("\t");
       else if (name === "w:br" || name === "w:cr") write("\n");
-      else if (name === "w:noBreakHyphen") write("-");
+      else if (notes.has(name + attributes["w:id"])) {
+        write(`（注：${notes.get(name + attributes["w:id"])}）`);
+        notes.delete(name + attributes["w:id"]);
+      } else if (name === "w:noBreakHyphen") write("-");
       else if (name === "m:chr") write(/\p{Sm}/u.exec(attributes["m:val"] ?? "")?.[0] ?? "");
       else if (name === "w:sym") write(symbolOf(attributes["w:font"], attributes["w:char"]));
       else if (name === "w:default" || name === "w:checked")
@@ -135,6 +141,33 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     .join("\n");
 }
 
+/** The text of footnotes and endnotes, by the element that cites them and their id. */
+async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string>> {
+  const notes = new Map<string, string>();
+  for (const [part, xml] of parts) {
+    if (!/^word\/(?:foot|end)notes/.test(part)) continue;
+    let id = "";
+    let text = "";
+    await readXml(xml, {
+      skip: ["mc:Fallback", "w:moveFrom"],
+      open({ name, attributes }) {
+        if (/^w:(?:foot|end)note$/.test(name)) {
+          text = "";
+          id = `${name}Reference${attributes["w:id"]}`;
+        }
+      },
+      text(words, name) {
+        if (name === "w:t") text += words;
+      },
+      close(name) {
+        if (/^w:(?:foot|end)note$/.test(name) && text.trim()) notes.set(id, text.trim());
+        else if (name === "w:p") text += " ";
+      },
+    });
+  }
+  return notes;
+}
+
 /** What stands before a part of a formula that is written in one line: (a+b)/(2), x ^(2). */
 const FORMULA_PARTS = new Map([
   ["m:num", "("],
@@ -160,7 +193,7 @@ function symbolOf(font = "", place = ""): string {
   return sign?.slice(2) ?? "";
 }
 
-/** Whether a Word document has footnotes or endnotes. They stand in parts of their own, which nobody reads. */
+/** Whether a Word document has footnotes or endnotes. They aren't read where headings are marked. */
 export async function hasNotes(bytes: Buffer): Promise<boolean> {
   const parts = await readParts(bytes, DOCUMENT);
   return [...parts.values()].some(xml => /<w:(?:foot|end)noteReference\b/.test(xml.toString()));
