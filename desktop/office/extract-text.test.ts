@@ -191,6 +191,23 @@ test("charts and diagrams are told where they stand, on a slide and in a Word do
   expect((await extract(document, "a.docx")).split("\n")).toEqual(["前", ...lines, "后"]);
 });
 
+test("clauses that were deleted or moved away while changes were recorded have no number, and leave none out", async () => {
+  const clause = (text: string, change = "") =>
+    `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr><w:rPr>${change}</w:rPr></w:pPr>${text}</w:p>`;
+  const contract = await archive({
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:lvlText w:val="%1."/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    "word/document.xml": `<w:body>${[
+      clause(words("标的")),
+      clause("<w:del><w:r><w:delText>押金 20</w:delText><w:noBreakHyphen/></w:r></w:del>", "<w:del/>"),
+      clause(`<w:moveFrom><w:del/>${words("违约")}</w:moveFrom>`, "<w:moveFrom/>"),
+      clause(words("付款"), "<w:del/>"),
+      clause(words("期限")),
+      clause(`<w:moveTo>${words("违约")}</w:moveTo>`, "<w:moveTo/>"),
+    ].join("")}<w:tr><w:tc>${clause("", "<w:del/>")}</w:tc><w:tc>${clause(words("甲"))}</w:tc></w:tr></w:body>`,
+  });
+  expect(await extract(contract, "a.docx")).toBe("1. 标的\n2. 付款期限\n3. 违约\n\t4. 甲");
+});
+
 test("a table's row on a slide is one line, with its empty cells", async () => {
   const cell = (...texts: string[]) => `<a:tc>${texts.map(text => `<a:p><a:t>${text}</a:t></a:p>`).join("")}</a:tc>`;
   const rows = [cell("项") + cell("预算") + cell("支出", "（元）"), cell("合计") + cell("") + cell("18")];

@@ -45,6 +45,14 @@ const LONGEST_CELL = 200;
 /** Forms have tables within tables, but not many. */
 const DEEPEST_TABLE = 5;
 
+interface Paragraph {
+  text: string;
+  /** Of a heading, from 1. */
+  level: number;
+  /** Its end was deleted or moved away while changes were recorded, and its number with it. */
+  isOpenEnded?: boolean;
+}
+
 /**
  * A paragraph a line, with the number that it has in a list, or a row of a table. What stands in a text box follows the
  * paragraph that holds it. With `marksHeadings`, a heading begins with number signs for its level, as in Markdown, and
@@ -65,11 +73,16 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   let place: ListPlace = {};
   /** Of the box in a form that is read. */
   let isTicked = false;
-  const paragraphs: { text: string; level: number }[] = [];
-  const open: typeof paragraphs = [];
+  const paragraphs: Paragraph[] = [];
+  const open: Paragraph[] = [];
+  /** The next paragraph continues it. */
+  let joined: Paragraph | undefined;
+  let isInLook = false;
+  /** How many deletions and moves, recorded as changes, are around what is read. */
+  let gone = 0;
   const write = (text: string) => {
     const paragraph = open.at(-1);
-    if (paragraph) paragraph.text += text;
+    if (paragraph && !gone) paragraph.text += text;
   };
   /** The cells of the open rows of tables: where they begin, and over how many columns they reach. */
   const rows: { from: number; columns: number }[][] = [];
@@ -81,27 +94,35 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   };
   await readXml(body, {
     // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
-    // none, and an earlier look of a paragraph and an earlier place of words are past.
-    skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange", "w:moveFrom"],
+    // none, and an earlier look of a paragraph is past.
+    skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange"],
     open({ name, attributes }) {
       for (const text of takeDrawing(drawings, attributes)) paragraphs.push({ text, level: 0 });
       write(FORMULA_PARTS.get(name) ?? "");
       if (name === "w:p") {
-        const paragraph = { text: "", level: 0 };
-        paragraphs.push(paragraph);
-        open.push(paragraph);
-      } else if (name === "w:pPr") place = {};
-      else if (name === "w:pStyle") {
+        const paragraph = joined ?? { text: "", level: 0 };
+        if (!joined) paragraphs.push(paragraph);
+        joined = undefined;
+        open.push(Object.assign(paragraph, { isOpenEnded: false }));
+      } else if (name === "w:pPr") {
+        place = {};
+        isInLook = true;
+      } else if (name === "w:del" || name === "w:moveFrom") {
+        if (isInLook) Object.assign(open.at(-1) ?? {}, { isOpenEnded: true });
+        else gone++;
+      } else if (name === "w:pStyle") {
         place.style = attributes["w:val"] ?? "";
         Object.assign(open.at(-1) ?? {}, { level: levels.get(place.style) ?? 0 });
       } else if (name === "w:numId" || name === "w:ilvl") readPlace(place, name, attributes["w:val"]);
       else if (name === "w:tr") rows.push([]);
-      else if (name === "w:tc") rows.at(-1)?.push({ from: paragraphs.length, columns: 1 });
-      else if (name === "w:gridSpan" && /^[1-9]\d?$/.test(attributes["w:val"] ?? ""))
+      else if (name === "w:tc") {
+        joined = undefined;
+        rows.at(-1)?.push({ from: paragraphs.length, columns: 1 });
+      } else if (name === "w:gridSpan" && /^[1-9]\d?$/.test(attributes["w:val"] ?? ""))
         Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: Number(attributes["w:val"]) });
       else if (name === "w:tab") write("\t");
       else if (name === "w:br" || name === "w:cr") write("\n");
-      else if (notes.has(name + attributes["w:id"])) {
+      else if (!gone && notes.has(name + attributes["w:id"])) {
         write(`（注：${notes.get(name + attributes["w:id"])}）`);
         notes.delete(name + attributes["w:id"]);
       } else if (name === "w:noBreakHyphen") write("-");
@@ -115,9 +136,18 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       if (FORMULA_PARTS.has(name)) write(")");
       // Equations one below the other would run together.
       if (name === "m:e") write(" ");
-      if (name === "w:p") open.pop();
+      if (name === "w:p") {
+        const paragraph = open.pop();
+        joined = paragraph?.isOpenEnded ? paragraph : undefined;
+      }
+      if (name === "w:tc" || name === "w:txbxContent") joined = undefined;
+      if ((name === "w:del" || name === "w:moveFrom") && !isInLook) gone--;
       if (name === "w:checkBox") write(isTicked ? "☑" : "☐");
-      if (name === "w:pPr") write(numberOf(place).replace(/.$/, "$& "));
+      if (name === "w:pPr") {
+        isInLook = false;
+        const paragraph = open.at(-1);
+        if (paragraph && !paragraph.isOpenEnded) paragraph.text = numberOf(place).replace(/.$/, "$& ") + paragraph.text;
+      }
       if (name !== "w:tr") return;
       const cells = rows.pop() ?? [];
       // A cell alone is a frame around a text. Every table around a text reads it once more.
