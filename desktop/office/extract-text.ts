@@ -519,7 +519,9 @@ async function readRows(xml: Buffer, { shared, shownAs, room, isCounted }: Book)
       const { reference, type, style, value, inline, formula } = cell;
       const text = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
       const isMissing = formula && type === "n" && (!value || (value === "0" && !isCounted));
-      const content = isMissing ? `=${formula}` : type === "n" && text ? shownAs(text, style) : text;
+      const shown = type === "n" && text ? shownAs(text, style) : text;
+      const answer = type === "b" ? value.replace("0", "FALSE").replace("1", "TRUE") : shown;
+      const content = isMissing ? `=${formula}` : answer;
       room.left -= reference.length + content.length + 2;
       if (room.left < 0) throw new Error("Office 内容过大或无效");
       cells.push(`${reference}=${content}`);
