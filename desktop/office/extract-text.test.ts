@@ -271,6 +271,12 @@ test("a Word document that was saved on the web", async () => {
   expect(await extract(book, "a.docx")).toBe("潮");
 });
 
+test("a workbook in UTF-16", async () => {
+  const zip = new Archive();
+  zip.file("xl/worksheets/sheet1.xml", Buffer.from('\ufeff<row><c r="A1"><v>5</v></c></row>', "utf16le"));
+  expect(await extract(await zip.generateAsync({ type: "nodebuffer" }), "a.xlsx")).toBe("工作表 1\nA1=5");
+});
+
 test("a workbook whose program names its sheets and elements in its own way", async () => {
   const sheet = `<x:worksheet><x:sheetData><x:row><x:c r="A1" t="str"><x:v>潮位</x:v></x:c></x:row></x:sheetData></x:worksheet>`;
   const book = await archive({

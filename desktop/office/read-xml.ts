@@ -38,7 +38,8 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
     if (!skipping) close?.(name, isSelfClosing);
     if (skip.includes(name)) skipping--;
   });
-  const decoder = new TextDecoder();
+  // Excel on phones writes UTF-16.
+  const decoder = new TextDecoder(xml[0] === 0xff ? "utf-16le" : "utf-8");
   for (let at = 0; at < xml.length; at += PIECE) {
     parser.write(decoder.decode(xml.subarray(at, at + PIECE), { stream: true }));
     await new Promise(setImmediate);
