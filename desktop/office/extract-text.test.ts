@@ -249,11 +249,11 @@ test("a sheet's dates and times are read as they are shown, and other numbers as
   const formats = ["14", "0", "170", "171", "172", "57", "20"];
   const book = await archive({
     "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="170" formatCode="yyyy&quot;年&quot;m&quot;月&quot;d&quot;日&quot;\\ hh:mm"/><numFmt numFmtId="171" formatCode="[Red]0.0&quot;days&quot;"/><numFmt numFmtId="172" formatCode="[h]:mm"/><numFmt numFmtId="173" formatCode="${"[".repeat(1_000_000)}"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map(id => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
-    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c r="${at}" s="${at}"><v>${at === 6 ? "1.5" : "46378.604166666664"}</v></c>`).join("")}<c r="7" s="0" t="str"><v>待定</v></c><c r="8" t="b"><v>0</v></c></row></worksheet>`,
+    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c r="${at}" s="${at}"><v>${at === 6 ? "1.5" : "46378.604166666664"}</v></c>`).join("")}<c r="7" s="0" t="str"><v>待定</v></c><c r="8" t="b"><v>0</v></c><c r="9" s="0"><v>31</v></c></row></worksheet>`,
   });
   const stored = "46378.604166666664";
   const moment = "2026-12-22 14:30";
-  const cells = [moment, stored, moment, stored, "1113086:30", moment, "36:00", "待定", "FALSE"];
+  const cells = [moment, stored, moment, stored, "1113086:30", moment, "36:00", "待定", "FALSE", "31"];
   expect(await extract(book, "a.xlsx")).toBe(`工作表 1\n${cells.map((text, at) => `${at}=${text}`).join("\t")}`);
 });
 

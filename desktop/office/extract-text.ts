@@ -437,7 +437,8 @@ async function readClocks(xml: Buffer | undefined): Promise<Map<string, Clock>> 
       if (name === "numFmt") formats.set(numFmtId, clockOf(formatCode));
       if (name !== "xf") return;
       count++;
-      const clock = formats.has(numFmtId) ? formats.get(numFmtId) : USUAL_DATES.test(numFmtId) && momentOf;
+      const usual = USUAL_TIMES.test(numFmtId) ? momentOf : USUAL_DATES.test(numFmtId) && dayOf;
+      const clock = formats.has(numFmtId) ? formats.get(numFmtId) : usual;
       if (clock) clocks.set(String(count), clock);
     },
   });
@@ -450,15 +451,20 @@ const LONGEST_FORMAT = 255;
 function clockOf(format: string): Clock | undefined {
   const code = format.slice(0, LONGEST_FORMAT).replace(/"[^"]*"|\\.|\[(?!h+\]|m+\]|s+\])[^\]]*\]/gi, "");
   if (/\[[hms]/i.test(code)) return lengthOf;
-  return /[ymdhs]|aaa/i.test(code) ? momentOf : undefined;
+  if (/[hs]/i.test(code)) return momentOf;
+  return /[ymd]|aaa/i.test(code) ? dayOf : undefined;
 }
 
 /** The dates and times among the formats that every program knows by number, the Chinese ones included. */
-const USUAL_DATES = /^(?:1[4-9]|2[0-2]|2[7-9]|3[0-6]|4[57]|5[0-8])$/;
+const USUAL_DATES = /^(?:1[4-7]|2[7-9]|3[016]|5[0-478])$/;
+const USUAL_TIMES = /^(?:1[89]|2[0-2]|3[2-5]|4[57]|5[56])$/;
 /** Days are counted from the end of 1899, and in some files from 1904. */
 const DAY_1970 = 25_569;
 const DAY_1904 = 1462;
 const LAST_DAY = 2_958_466;
+
+/** A small number that only looks like a date, as a count of days may, is told as it is stored. */
+const dayOf: Clock = (days, start) => (days < 60 ? "" : momentOf(days, start));
 
 /** Such as 2026-12-22 or 2026-12-22 14:30. What would lie in the first weeks of 1900 is a time alone, or a sum of times. */
 function momentOf(days: number, start: number): string {
