@@ -236,9 +236,13 @@ test("words below a table on a slide stand clear of it, also where long words le
 });
 
 test("amounts stand in one piece, however long the cells beside them are", async () => {
-  const bytes = await make("docx", `| 项 | 说明 | 额 |\n|---|---|---|\n| 灯 | ${"潮水".repeat(99)} | 1,234,567.00 |`);
-  const grid = (await member(bytes, "word/document.xml"))?.matchAll(/<w:gridCol w:w="(\d+)"/g) ?? [];
-  const [item = 0, note = 0, amount = 0] = [...grid].map(([, width]) => Number(width));
+  const widths = async (total: string) => {
+    const bytes = await make("docx", `| 项 | 说明 | 额 |\n|---|---|---|\n| 灯 | ${"潮水".repeat(99)} | ${total} |`);
+    const grid = (await member(bytes, "word/document.xml"))?.matchAll(/<w:gridCol w:w="(\d+)"/g) ?? [];
+    return [...grid].map(([, width]) => Number(width));
+  };
+  const [item = 0, note = 0, amount = 0] = await widths("1,234,567.00");
+  expect((await widths("**1,234,567.00**"))[2]).toBeGreaterThan(amount);
   // In twentieths of a point, 12 signs of about 6 points.
   expect(amount).toBeGreaterThan(12 * 6 * 20);
   expect(note).toBeGreaterThan(2 * amount);

@@ -5,6 +5,8 @@ const MARGIN = 1.5;
 const NARROWEST = 6;
 /** Amounts, dates and numbers of cards stand in one piece; addresses of pages needn't. */
 const LONGEST_PIECE = 12;
+/** How much wider bold letters are, as totals have them. */
+const BOLD = 1.1;
 const SMALLEST = 0.6;
 
 /** How wide a text is. Letters and figures take little more than half of a Chinese sign. */
@@ -28,7 +30,8 @@ export function fitTable({ rows }: Table, line: number): Fit {
   const columns = (rows[0] ?? []).map((_, at) => {
     const cells = rows.map(row => textOf(row[at] ?? []));
     const pieces = cells.flatMap(cell => cell.match(/[!-~]+/g) ?? []);
-    const least = Math.max(1, Math.min(NARROWEST, widest(cells)), Math.min(LONGEST_PIECE, widest(pieces)));
+    const size = rows.some(row => row[at]?.some(({ bold }) => bold)) ? BOLD : 1;
+    const least = Math.max(1, Math.min(NARROWEST, widest(cells)), Math.min(LONGEST_PIECE, size * widest(pieces)));
     return { least, most: Math.max(least, widest(cells.flatMap(cell => cell.split("\n")))) };
   });
   const margin = Math.min(MARGIN, line / columns.length / 2);
