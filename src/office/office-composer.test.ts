@@ -3,7 +3,7 @@ import type { OfficeFlow, TaskDraft } from "../../contract/office";
 import { calendarDay } from "../../kit/dates";
 import { connection, officeFixture, source } from "./fixtures";
 import { taskInputs } from "./office-composer";
-import { withSources } from "./office-context";
+import { withoutSource, withSources } from "./office-context";
 import { createTask } from "./office-engine";
 import { freshDraft } from "./office-store";
 
@@ -31,6 +31,19 @@ test("a file that is chosen again takes its own place, with the bots that get it
   const { sources, sourceScopes } = withSources({ ...draft, sourceScopes: { research: ["k"] } }, [chosen, note]);
   expect(sources).toMatchObject([{ text: "新", token: "t", key: "k" }, note, note]);
   expect(sourceScopes).toEqual({ research: ["k", sources?.[2]?.key] });
+});
+
+test("a deliverable that is revised without one of its materials still cites the others", () => {
+  const last = source(
+    "上一轮交付稿",
+    "收入 9 万元 [S3:L14]，费用持平 [S1:L2]，晚交 5 天 [S2:L3][S12:L1, L4]，型号 [S2]。",
+  );
+  const files = ["甲.md", "乙.md", "丙.md"].map(path => ({ ...source(path, "[S3:L1]"), path }));
+  const { sources } = withoutSource({ ...freshDraft(), sources: [...files, last] }, 1);
+  expect(sources?.map(({ text }) => text)).toEqual([
+    ...["[S3:L1]", "[S3:L1]"],
+    "收入 9 万元 [S2:L14]，费用持平 [S1:L2]，晚交 5 天 [S11:L1, L4]，型号 [S2]。",
+  ]);
 });
 
 test("bots come with the connection that they run on, and with what they know of the project", () => {
