@@ -88,3 +88,8 @@ async function unpack(data: Buffer, size: number, most: number): Promise<Buffer>
     throw new Error("Office 内容过大或已损坏", { cause });
   }
 }
+
+export const inNaturalOrder = (parts: Map<string, Buffer>): [string, Buffer][] =>
+  [...parts].sort(([a], [b]) => a.localeCompare(b, "en", { numeric: true }));
+
+export const numberIn = (member: string): string => /(\d+)\.xml$/.exec(member)?.[1] ?? "";

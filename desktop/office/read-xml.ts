@@ -1,3 +1,4 @@
+import { posix } from "node:path";
 import { SaxesParser, type SaxesTagPlain } from "saxes";
 
 interface XmlEvents {
@@ -45,4 +46,17 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
     await new Promise(setImmediate);
   }
   parser.close();
+}
+
+/** The members of the archive that another one cites, by their ids in it. */
+export async function readTargets(parts: Map<string, Buffer>, owner: string): Promise<Map<string, string>> {
+  const { dir, base } = posix.parse(owner);
+  const members = new Map<string, string>();
+  await readXml(parts.get(`${dir}/_rels/${base}.rels`), {
+    open({ name, attributes: { Id = "", Target = "" } }) {
+      const member = Target.startsWith("/") ? Target.slice(1) : posix.normalize(`${dir}/${Target}`);
+      if (name === "Relationship") members.set(Id, member);
+    },
+  });
+  return members;
 }

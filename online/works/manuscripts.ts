@@ -7,7 +7,7 @@ import {
   MOST_CHAPTERS,
   MOST_TITLE_LETTERS,
 } from "../../contract/works";
-import { hasNotes, readDocument } from "../../desktop/office/extract-text";
+import { hasNotes, readDocument } from "../../desktop/office/read-document";
 import { ServiceRefusal } from "../../service/service-request";
 import { isLineByLine, startOf } from "../../story/plain-text";
 

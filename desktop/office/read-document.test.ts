@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import { extract } from "./extract-text";
+import { archive, word, words } from "./fixtures";
+
+const documents: [what: string, body: string, text: string][] = [
+  [
+    "runs, references and an empty paragraph",
+    `<w:p>${words("潮 &amp; ")}${words("&#x4e2d;")}</w:p><w:p/><w:p>${words("二")}</w:p>`,
+    "潮 & 中\n\n二",
+  ],
+  [
+    "words around a text box, which is written down twice",
+    `<w:p>${words("前")}<mc:AlternateContent><mc:Choice><w:p>${words("框")}</w:p></mc:Choice><mc:Fallback><w:p>${words("框")}</w:p></mc:Fallback></mc:AlternateContent>${words("后")}</w:p>`,
+    "前后\n框",
+  ],
+  [
+    "a phonetic guide",
+    `<w:p><w:r><w:ruby><w:rt>${words("wù")}</w:rt><w:rubyBase>${words("雾")}</w:rubyBase></w:ruby></w:r>${words("港")}</w:p>`,
+    "雾港",
+  ],
+  [
+    "a tab and a line break",
+    `<w:p><w:pPr><w:tabs><w:tab w:pos="720"/></w:tabs></w:pPr><w:r><w:t>12</w:t><w:tab/><w:t>34</w:t><w:br/><w:t>五</w:t></w:r></w:p>`,
+    "12\t34\n五",
+  ],
+  ["a hyphen that ends no line", "<w:p><w:r><w:t>HT</w:t><w:noBreakHyphen/><w:t>2026</w:t></w:r></w:p>", "HT-2026"],
+  [
+    "a table, with an empty cell, a cell of two paragraphs and a table within",
+    `<w:p>${words("费用")}</w:p><w:tbl><w:tr><w:tc><w:p>${words("项")}</w:p></w:tc><w:tc><w:p/></w:tc><w:tc><w:p>${words("额")}</w:p><w:p>${words("（元）")}</w:p></w:tc></w:tr><w:tr><w:tc><w:tbl><w:tr><w:tc><w:p>${words("灯")}</w:p></w:tc><w:tc><w:p>${words("油")}</w:p></w:tc></w:tr></w:tbl><w:p/></w:tc><w:tc><w:p>${words("5")}</w:p></w:tc></w:tr></w:tbl><w:p>${words("完")}</w:p>`,
+    "费用\n项\t\t额 （元）\n灯 油\t5\n完",
+  ],
+  [
+    "a table whose cells are joined, long, or only a frame",
+    `<w:tbl><w:tr><w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p>${words("合计")}</w:p></w:tc><w:tc><w:p>${words("5")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${words("记录")}</w:p></w:tc><w:tc><w:p>${words("雾".repeat(200))}</w:p><w:p>${words("灯")}</w:p></w:tc><w:tc><w:p>${words("7")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${words("一")}</w:p><w:p>${words("二")}</w:p></w:tc></w:tr></w:tbl>`,
+    `合计\t\t5\n记录\t${"雾".repeat(200)}\t7\n灯\n一\n二`,
+  ],
+  [
+    "signs that aren't letters, without which figures and answers would be others",
+    `<w:p><w:r><w:t>3</w:t><w:noBreakHyphen/><w:t>5 天，20</w:t><w:sym w:font="Symbol" w:char="F0B1"/><w:t>2</w:t></w:r></w:p><w:p><w:r><w:sym w:font="Wingdings 2" w:char="F052"/><w:t>是</w:t><w:sym w:font="Wingdings 2" w:char="F0A3"/><w:t>否</w:t><w:sym w:font="x" w:char="F0A3"/></w:r></w:p><w:p><w:r><w:fldChar><w:ffData><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:ffData></w:fldChar></w:r>${words("是")}<w:r><w:fldChar><w:ffData><w:checkBox><w:default w:val="0"/></w:checkBox></w:ffData></w:fldChar></w:r>${words("否")}</w:p>`,
+    "3-5 天，20±2\n☑是□否\n☑是☐否",
+  ],
+  [
+    "a formula",
+    `<w:p>${words("为 ")}<m:oMath><m:nary><m:naryPr><m:chr m:val="∑"/></m:naryPr></m:nary><m:f><m:num><m:r><m:t>1</m:t></m:r></m:num><m:den><m:r><m:t>2</m:t></m:r></m:den></m:f><m:sSup><m:e><m:r><m:t>x</m:t></m:r></m:e><m:sup><m:r><m:t>3</m:t></m:r></m:sup></m:sSup></m:oMath>${words("。")}</w:p>`,
+    "为 ∑(1)/(2)x ^(3)。",
+  ],
+  [
+    "words that were moved while changes were recorded",
+    `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
+    "雾灯",
+  ],
+];
+
+test.each(documents)("a Word document with %s", async (_what, body, text) => {
+  expect(await extract(await word(body), "/x/稿.DOCX")).toBe(text);
+});
+
+test("clauses that were deleted or moved away while changes were recorded have no number, and leave none out", async () => {
+  const clause = (text: string, change = "") =>
+    `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr><w:rPr>${change}</w:rPr></w:pPr>${text}</w:p>`;
+  const contract = await archive({
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:lvlText w:val="%1."/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    "word/document.xml": `<w:body>${[
+      clause(words("标的")),
+      clause("<w:del><w:r><w:delText>押金 20</w:delText><w:noBreakHyphen/></w:r></w:del>", "<w:del/>"),
+      clause(`<w:moveFrom><w:del/>${words("违约")}</w:moveFrom>`, "<w:moveFrom/>"),
+      clause(words("付款"), "<w:del/>"),
+      clause(words("期限")),
+      clause(`<w:moveTo>${words("违约")}</w:moveTo>`, "<w:moveTo/>"),
+    ].join("")}<w:tr><w:tc>${clause("", "<w:del/>")}</w:tc><w:tc>${clause(words("甲"))}</w:tc></w:tr></w:body>`,
+  });
+  expect(await extract(contract, "a.docx")).toBe("1. 标的\n2. 付款期限\n3. 违约\n\t4. 甲");
+});
+
+test("a Word document's notes stand where they are referred to", async () => {
+  const document = await archive({
+    "word/footnotes.xml": `<w:footnotes><w:footnote w:id="-1"><w:p/></w:footnote><w:footnote w:id="2"><w:p>${words(" 不含税")}</w:p></w:footnote></w:footnotes>`,
+    "word/endnotes.xml": `<w:endnotes><w:endnote w:id="2"><w:p>${words("港务局")}</w:p></w:endnote></w:endnotes>`,
+    "word/document.xml": `<w:p>${words("2000")}<w:r><w:footnoteReference w:id="2"/></w:r>${words(" 元")}<w:r><w:endnoteReference w:id="2"/></w:r></w:p><w:p>${words("完")}</w:p>`,
+  });
+  expect(await extract(document, "a.docx")).toBe("2000（注：不含税） 元（注：港务局）\n完");
+});
+
+test("a Word document that was saved on the web", async () => {
+  const book = await archive({ "word/document2.xml": "<w:p><w:t>潮</w:t></w:p>" });
+  expect(await extract(book, "a.docx")).toBe("潮");
+});

@@ -1,0 +1,112 @@
+import { clockOf, DAY_1904 } from "./number-formats";
+import { readParts } from "./office-archive";
+import { readTargets, readXml } from "./read-xml";
+
+/** The members with charts and diagrams. Where one can't be read, a file is read without them. */
+export const readDrawn = (bytes: Buffer): Promise<Map<string, Buffer>> =>
+  readParts(
+    bytes,
+    /^(?:ppt|word)\/(?:(?:slides\/)?_rels\/(?:slide|document)\d*\.xml\.rels|charts\/chart\d*\.xml|diagrams\/data\d*\.xml)$/,
+  ).catch(() => new Map());
+
+/** What the charts and diagrams say that a slide or document shows, by their ids in it. */
+export async function readDrawings(drawn: Map<string, Buffer>, owner: string): Promise<Map<string, string[]>> {
+  const drawings = new Map<string, string[]>();
+  for (const [id, member] of await readTargets(drawn, owner)) {
+    const xml = drawn.get(member);
+    if (!xml || member.includes("/_rels/")) continue;
+    drawings.set(id, member.includes("/charts/") ? await readChart(xml) : await readShapes(xml));
+    // Thousands of ids may mean the same large one.
+    drawn.delete(member);
+  }
+  return drawings;
+}
+
+export function takeDrawing(drawings: Map<string, string[]>, attributes: Record<string, string>): string[] {
+  const id = attributes["r:id"] ?? attributes["r:dm"] ?? "";
+  const texts = drawings.get(id) ?? [];
+  drawings.delete(id);
+  return texts;
+}
+
+/** The paragraphs of a slide or diagram. */
+export async function readShapes(xml: Buffer, drawings = new Map<string, string[]>()): Promise<string[]> {
+  /** A paragraph is cut into runs wherever its typeface changes, as between Chinese and figures. */
+  const paragraphs: string[] = [];
+  const write = (text: string) => paragraphs.push((paragraphs.pop() ?? "") + text);
+  // A table's row is one line. Left out, an empty cell would put the amounts behind it under other headings.
+  const join = (from: number, sign: string) => paragraphs.push(paragraphs.splice(from).join(sign));
+  let row = 0;
+  let cell = 0;
+  await readXml(xml, {
+    skip: ["mc:Fallback"],
+    open({ name, attributes }) {
+      if (name === "a:p") paragraphs.push("");
+      else if (name === "a:br") write(" ");
+      else if (name === "a:tr") row = paragraphs.length;
+      else if (name === "a:tc") cell = paragraphs.length;
+      else for (const text of takeDrawing(drawings, attributes)) paragraphs.push(text);
+    },
+    text: (text, name) => name === "a:t" && write(text),
+    close(name) {
+      if (name === "a:tc") join(cell, " ");
+      else if (name === "a:tr") join(row, "\t");
+    },
+  });
+  return paragraphs.filter(text => text.trim());
+}
+
+const CHART_PARTS = new Map([
+  ["c:tx", "title"],
+  ["c:cat", "names"],
+  ["c:xVal", "names"],
+  ["c:val", "figures"],
+  ["c:yVal", "figures"],
+]);
+
+/** The thousands of points of a curve would leave no room for the text around it. */
+const MOST_POINTS = 200;
+
+/** A chart's title, and a line for each series, such as "销售	一季度=8.2	二季度=3.2". */
+async function readChart(xml: Buffer): Promise<string[]> {
+  let title = "";
+  const lines: string[] = [];
+  /** What each part of a series says, by its places. */
+  let series = new Map<string, Map<string, string>>();
+  let part = "";
+  let place = "";
+  let value = "";
+  let format = "";
+  let start = 0;
+  await readXml(xml, {
+    skip: ["mc:Fallback", "c:errBars"],
+    open({ name, attributes }) {
+      if (name === "c:date1904" && attributes.val !== "0") start = DAY_1904;
+      else if (name === "c:ser") series = new Map();
+      else if (name === "c:pt") place = attributes.idx ?? "";
+      else if (name === "c:v") value = "";
+      else if (CHART_PARTS.has(name)) {
+        part = CHART_PARTS.get(name) ?? "";
+        format = "";
+      }
+    },
+    text(text, name) {
+      if (name === "a:t") title += text;
+      else if (name === "c:formatCode") format += text;
+      else if (name === "c:v") value += text;
+    },
+    close(name) {
+      if (name === "c:v") {
+        const points = series.get(part) ?? new Map<string, string>();
+        series.set(part, points);
+        if (!points.has(place)) points.set(place, clockOf(format)?.(Number(value), start) || value);
+      } else if (name === "c:ser") {
+        const names = series.get("names");
+        const figures = [...(series.get("figures") ?? [])];
+        const cells = figures.map(([at, figure]) => `${names?.get(at) ?? Number(at) + 1}=${figure}`);
+        if (cells.length <= MOST_POINTS) lines.push([...(series.get("title")?.values() ?? []), ...cells].join("\t"));
+      }
+    },
+  });
+  return title ? [title, ...lines] : lines;
+}

@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { extract } from "./extract-text";
+import { archive } from "./fixtures";
+
+test("slides follow their numbers", async () => {
+  const slide = (text: string) => `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sld>`;
+  const deck = await archive({
+    "ppt/slides/slide10.xml": slide(
+      "十</a:t></a:r></a:p><a:p/><a:p><a:r><a:t>潮位 </a:t></a:r><a:r><a:t>213</a:t></a:r><a:br/><a:r><a:t>厘米",
+    ),
+    "ppt/slides/slide2.xml": slide("二"),
+    "x.xml": "",
+  });
+  expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 10 页\n十\n潮位 213 厘米");
+});
+
+test("a table's row on a slide is one line, with its empty cells", async () => {
+  const cell = (...texts: string[]) => `<a:tc>${texts.map(text => `<a:p><a:t>${text}</a:t></a:p>`).join("")}</a:tc>`;
+  const rows = [cell("项") + cell("预算") + cell("支出", "（元）"), cell("合计") + cell("") + cell("18")];
+  const table = `<a:tbl>${rows.map(row => `<a:tr>${row}</a:tr>`).join("")}</a:tbl>`;
+  const deck = await archive({ "ppt/slides/slide1.xml": `<p:sld><a:p><a:t>灯</a:t></a:p>${table}</p:sld>` });
+  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n灯\n项\t预算\t支出 （元）\n合计\t\t18");
+});

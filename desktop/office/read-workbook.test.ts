@@ -1,0 +1,72 @@
+import Archive from "jszip";
+import { expect, test } from "vitest";
+import { extract } from "./extract-text";
+import { archive } from "./fixtures";
+
+test("a sheet has its name, and cells without content cost their neighbours nothing", async () => {
+  const book = await archive({
+    "xl/sharedStrings.xml": `<sst><si><t>船</t><rPh><t>chuán</t></rPh></si><si><r><t>渡</t></r><r><t>口</t></r></si></sst>`,
+    "xl/workbook.xml": `<workbook><sheets><sheet name="航次" r:id="rId7"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="rId7" Target="/xl/worksheets/sheet3.xml"/></Relationships>`,
+    "xl/worksheets/sheet3.xml": `<worksheet><sheetData><row><c r="A1" t="s"><v>1</v></c><c r="B1"/><c r="C1"><f>1+1</f><v>2</v></c></row><row><c r="A2" t="inlineStr"><is><t>雾</t></is></c><c r="B2" t="s"><v>9</v></c></row></sheetData></worksheet>`,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 航次\nA1=渡口\tC1=2\nA2=雾\tB2=");
+});
+
+test("cells whose program doesn't say where they stand keep their columns", async () => {
+  const cell = (text: string) => `<c t="str"><v>${text}</v></c>`;
+  const book = await archive({
+    "xl/worksheets/sheet1.xml": `<worksheet><row><c/>${cell("预算")}${cell("支出")}</row><row r="5"><c r="Z5"/>${cell("灯")}</row><row>${cell("油")}</row></worksheet>`,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 1\nB1=预算\tC1=支出\nAA5=灯\nA6=油");
+});
+
+test("a formula stands where no program has counted yet, and no 0", async () => {
+  const sum = (value: string, type = "n") => `<c t="${type}"><f>SUM(A1:A2)</f><v>${value}</v></c>`;
+  const sheet = `<worksheet><row>${sum("")}${sum("0")}${sum("7")}${sum("", "str")}</row></worksheet>`;
+  const book = (more: string) =>
+    archive({ "xl/workbook.xml": `<workbook><calcPr ${more}/></workbook>`, "xl/worksheets/sheet1.xml": sheet });
+  expect(await extract(await book('fullCalcOnLoad="1"'), "a.xlsx")).toBe(
+    "工作表 1\nA1==SUM(A1:A2)\tB1==SUM(A1:A2)\tC1=7\tD1=",
+  );
+  expect(await extract(await book(""), "a.xlsx")).toContain("\tB1=0\t");
+});
+
+test("a sheet's dates and times are read as they are shown, and other numbers as they are stored", async () => {
+  const formats = ["14", "0", "170", "171", "172", "57", "20"];
+  const book = await archive({
+    "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="170" formatCode="yyyy&quot;年&quot;m&quot;月&quot;d&quot;日&quot;\\ hh:mm"/><numFmt numFmtId="171" formatCode="[Red]0.0&quot;days&quot;"/><numFmt numFmtId="172" formatCode="[h]:mm"/><numFmt numFmtId="173" formatCode="${"[".repeat(1_000_000)}"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map(id => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
+    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c r="${at}" s="${at}"><v>${at === 6 ? "1.5" : "46378.604166666664"}</v></c>`).join("")}<c r="7" s="0" t="str"><v>待定</v></c><c r="8" t="b"><v>0</v></c><c r="9" s="0"><v>31</v></c></row></worksheet>`,
+  });
+  const stored = "46378.604166666664";
+  const moment = "2026-12-22 14:30";
+  const cells = [moment, stored, moment, stored, "1113086:30", moment, "36:00", "待定", "FALSE", "31"];
+  expect(await extract(book, "a.xlsx")).toBe(`工作表 1\n${cells.map((text, at) => `${at}=${text}`).join("\t")}`);
+});
+
+test("a workbook in UTF-16", async () => {
+  const zip = new Archive();
+  zip.file("xl/worksheets/sheet1.xml", Buffer.from('\ufeff<row><c r="A1"><v>5</v></c></row>', "utf16le"));
+  expect(await extract(await zip.generateAsync({ type: "nodebuffer" }), "a.xlsx")).toBe("工作表 1\nA1=5");
+});
+
+test("a workbook whose program names its sheets and elements in its own way", async () => {
+  const sheet = `<x:worksheet><x:sheetData><x:row><x:c r="A1" t="str"><x:v>潮位</x:v></x:c></x:row></x:sheetData></x:worksheet>`;
+  const book = await archive({
+    "xl/workbook.xml": `<x:workbook><x:sheets><x:sheet name="港" r:id="R1"/></x:sheets></x:workbook>`,
+    "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="R1" Target="/xl/worksheets/sheet.xml"/></Relationships>`,
+    "xl/worksheets/sheet.xml": sheet,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 港\nA1=潮位");
+});
+
+test("a long text that thousands of cells cite isn't written out for each", async () => {
+  const row = `<row>${`<c r="A1" t="s"><v>0</v></c>`.repeat(2000)}</row>`;
+  const sheets = [1, 2].map(number => [
+    `xl/worksheets/sheet${number}.xml`,
+    `<worksheet><sheetData>${row}</sheetData></worksheet>`,
+  ]);
+  const shared = { "xl/sharedStrings.xml": `<sst><si><t>${"潮".repeat(10_000)}</t></si></sst>` };
+  const book = await archive({ ...shared, ...Object.fromEntries(sheets) });
+  await expect(extract(book, "a.xlsx")).rejects.toThrow("Office 内容过大或无效");
+});

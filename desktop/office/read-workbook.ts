@@ -1,0 +1,129 @@
+import { type Clock, clockOf, DAY_1904, dayOf, lengthOf, momentOf, USUAL_DATES, USUAL_TIMES } from "./number-formats";
+import { inNaturalOrder, LARGEST_TOTAL, numberIn, readParts } from "./office-archive";
+import { readTargets, readXml } from "./read-xml";
+import { column } from "./spreadsheet";
+
+export async function readWorkbook(bytes: Buffer): Promise<string> {
+  const parts = await readParts(
+    bytes,
+    /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/[^/]+\.xml)$/,
+  );
+  const shared = await readSharedStrings(parts.get("xl/sharedStrings.xml"));
+  const names = await readSheetNames(parts);
+  const sheets: string[] = [];
+  const room = { left: LARGEST_TOTAL };
+  // Where the styles can't be read, dates are the numbers that they are stored as.
+  const looks = await readParts(bytes, /^xl\/styles\.xml$/).catch(() => new Map<string, Buffer>());
+  const clocks = await readClocks(looks.get("xl/styles.xml"));
+  const book = parts.get("xl/workbook.xml")?.toString() ?? "";
+  const start = /\bdate1904="(?:1|true)"/.test(book) ? DAY_1904 : 0;
+  const isCounted = !/\bfullCalcOnLoad="(?:1|true)"/.test(book);
+  const shownAs = (value: string, style: string) => clocks.get(style)?.(Number(value), start) || value;
+  for (const [member, xml] of inNaturalOrder(parts)) {
+    if (!member.includes("worksheets/")) continue;
+    const rows = await readRows(xml, { shared, shownAs, room, isCounted });
+    sheets.push([`工作表 ${names.get(member) ?? numberIn(member)}`, ...rows].join("\n"));
+  }
+  return sheets.join("\n");
+}
+
+async function readSharedStrings(xml: Buffer | undefined): Promise<string[]> {
+  const strings: string[] = [];
+  await readXml(xml, {
+    skip: ["rPh"],
+    open: ({ name }) => name === "si" && strings.push(""),
+    text(text, name) {
+      if (name === "t") strings.push((strings.pop() ?? "") + text);
+    },
+  });
+  return strings;
+}
+
+/** The name of each sheet, by its member of the archive. */
+async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, string>> {
+  const members = await readTargets(parts, "xl/workbook.xml");
+  const names = new Map<string, string>();
+  await readXml(parts.get("xl/workbook.xml"), {
+    open({ name, attributes }) {
+      const member = members.get(attributes["r:id"] ?? "");
+      if (name === "sheet" && member) names.set(member, attributes.name ?? "");
+    },
+  });
+  return names;
+}
+
+/** What the cell styles that show a number as a date or time make of it, by their own numbers. */
+async function readClocks(xml: Buffer | undefined): Promise<Map<string, Clock>> {
+  const formats = new Map<string, Clock | undefined>([["46", lengthOf]]);
+  const clocks = new Map<string, Clock>();
+  let count = -1;
+  await readXml(xml, {
+    skip: ["cellStyleXfs", "dxfs"],
+    open({ name, attributes: { numFmtId = "", formatCode = "" } }) {
+      if (name === "numFmt") formats.set(numFmtId, clockOf(formatCode));
+      if (name !== "xf") return;
+      count++;
+      const usual = USUAL_TIMES.test(numFmtId) ? momentOf : USUAL_DATES.test(numFmtId) && dayOf;
+      const clock = formats.has(numFmtId) ? formats.get(numFmtId) : usual;
+      if (clock) clocks.set(String(count), clock);
+    },
+  });
+  return clocks;
+}
+
+interface Book {
+  shared: string[];
+  shownAs: (value: string, style: string) => string;
+  /** Thousands of cells may cite one long text. */
+  room: { left: number };
+  /** Otherwise its program left the counting to the next one, and may have put 0 for each result. */
+  isCounted: boolean;
+}
+
+/** A row a line, its cells as "A1=…". Cells without content are left out. A formula stands in for a missing result. */
+async function readRows(xml: Buffer, { shared, shownAs, room, isCounted }: Book): Promise<string[]> {
+  const rows: string[] = [];
+  let cells: string[] = [];
+  let cell = { reference: "", type: "", style: "", value: "", inline: "", formula: "" };
+  let row = 0;
+  let reference = "";
+  await readXml(xml, {
+    skip: ["rPh"],
+    open({ name, attributes, isSelfClosing }) {
+      if (name === "row") {
+        cells = [];
+        row = Number(attributes.r) || row + 1;
+        reference = String(row);
+      }
+      if (name !== "c") return;
+      reference = attributes.r ?? behind(reference);
+      if (!isSelfClosing)
+        cell = { reference, type: attributes.t ?? "n", style: attributes.s ?? "", value: "", inline: "", formula: "" };
+    },
+    text(text, name) {
+      if (name === "v") cell.value += text;
+      if (name === "t") cell.inline += text;
+      if (name === "f") cell.formula += text;
+    },
+    close(name, isSelfClosing) {
+      if (name === "row") rows.push(cells.join("\t"));
+      if (name !== "c" || isSelfClosing) return;
+      const { reference, type, style, value, inline, formula } = cell;
+      const text = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
+      const isMissing = formula && type === "n" && (!value || (value === "0" && !isCounted));
+      const shown = type === "n" && text ? shownAs(text, style) : text;
+      const answer = type === "b" ? value.replace("0", "FALSE").replace("1", "TRUE") : shown;
+      const content = isMissing ? `=${formula}` : answer;
+      room.left -= reference.length + content.length + 2;
+      if (room.left < 0) throw new Error("Office 内容过大或无效");
+      cells.push(`${reference}=${content}`);
+    },
+  });
+  return rows;
+}
+
+/** Some programs leave out where a cell stands if it is the next in its row. */
+function behind(reference: string): string {
+  const [, letters = "", row = ""] = /^([A-Z]{0,3})(\d+)$/.exec(reference) ?? [];
+  return column([...letters].reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0)) + row;
+}
