@@ -13,7 +13,7 @@ const AMOUNT =
 const scales: Record<string, number> = { "%": 0.01, 万: 10_000, 亿: 100_000_000 };
 
 /** More figures than a spreadsheet remembers make the number of a card. */
-const MOST_FIGURES = 15;
+export const MOST_FIGURES = 15;
 
 /** Dates, "007", "101，102", "(2)", "(2024)", "(300元)" and "+8613800138000" are none. */
 export function readAmount(written: string): Amount | undefined {

@@ -121,7 +121,7 @@ test("a workbook holds numbers as numbers and everything else as text", async ()
     ["1", "0"],
   ]);
   expect(await extract(bytes, "a.xlsx")).toBe(
-    "工作表 交付成果\nA1=1.50\tB1=007\tC1=<b>\nA2=98600.00\tB2=0.05\tC2=潮\nA3=1",
+    "工作表 交付成果\nA1=1.50\tB1=007\tC1=<b>\nA2=98600.00\tB2=5%\tC2=潮\nA3=1",
   );
 });
 

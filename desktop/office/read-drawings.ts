@@ -1,4 +1,4 @@
-import { clockOf, DAY_1904 } from "./number-formats";
+import { DAY_1904, type Look, lookOf } from "./number-formats";
 import { readParts } from "./office-archive";
 import { readTargets, readXml } from "./read-xml";
 
@@ -56,14 +56,6 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
   return paragraphs.filter(text => text.trim());
 }
 
-const CHART_PARTS = new Map([
-  ["c:tx", "title"],
-  ["c:cat", "names"],
-  ["c:xVal", "names"],
-  ["c:val", "figures"],
-  ["c:yVal", "figures"],
-]);
-
 /** The thousands of points of a curve would leave no room for the text around it. */
 const MOST_POINTS = 200;
 
@@ -77,6 +69,7 @@ async function readChart(xml: Buffer): Promise<string[]> {
   let place = "";
   let value = "";
   let format = "";
+  let look: Look | undefined;
   let start = 0;
   await readXml(xml, {
     skip: ["mc:Fallback", "c:errBars"],
@@ -85,10 +78,10 @@ async function readChart(xml: Buffer): Promise<string[]> {
       else if (name === "c:ser") series = new Map();
       else if (name === "c:pt") place = attributes.idx ?? "";
       else if (name === "c:v") value = "";
-      else if (CHART_PARTS.has(name)) {
-        part = CHART_PARTS.get(name) ?? "";
-        format = "";
-      }
+      else if (/^c:(?:tx|cat|val|[xy]Val)$/.test(name)) {
+        part = name;
+        look = undefined;
+      } else if (name === "c:formatCode") format = "";
     },
     text(text, name) {
       if (name === "a:t") title += text;
@@ -96,15 +89,16 @@ async function readChart(xml: Buffer): Promise<string[]> {
       else if (name === "c:v") value += text;
     },
     close(name) {
-      if (name === "c:v") {
+      if (name === "c:formatCode") look = lookOf(format);
+      else if (name === "c:v") {
         const points = series.get(part) ?? new Map<string, string>();
         series.set(part, points);
-        if (!points.has(place)) points.set(place, clockOf(format)?.(Number(value), start) || value);
+        if (!points.has(place)) points.set(place, look?.(Number(value), start) || value);
       } else if (name === "c:ser") {
-        const names = series.get("names");
-        const figures = [...(series.get("figures") ?? [])];
+        const names = series.get("c:cat") ?? series.get("c:xVal");
+        const figures = [...(series.get("c:val") ?? series.get("c:yVal") ?? [])];
         const cells = figures.map(([at, figure]) => `${names?.get(at) ?? Number(at) + 1}=${figure}`);
-        if (cells.length <= MOST_POINTS) lines.push([...(series.get("title")?.values() ?? []), ...cells].join("\t"));
+        if (cells.length <= MOST_POINTS) lines.push([...(series.get("c:tx")?.values() ?? []), ...cells].join("\t"));
       }
     },
   });

@@ -32,16 +32,22 @@ test("a formula stands where no program has counted yet, and no 0", async () => 
   expect(await extract(await book(""), "a.xlsx")).toContain("\tB1=0\t");
 });
 
-test("a sheet's dates and times are read as they are shown, and other numbers as they are stored", async () => {
-  const formats = ["14", "0", "170", "171", "172", "57", "20"];
+test("a sheet's numbers are read as they are shown, with all their digits", async () => {
+  const formats = ["0", "14", "10", "46", "170"];
   const book = await archive({
-    "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="170" formatCode="yyyy&quot;年&quot;m&quot;月&quot;d&quot;日&quot;\\ hh:mm"/><numFmt numFmtId="171" formatCode="[Red]0.0&quot;days&quot;"/><numFmt numFmtId="172" formatCode="[h]:mm"/><numFmt numFmtId="173" formatCode="${"[".repeat(1_000_000)}"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map(id => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
-    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c r="${at}" s="${at}"><v>${at === 6 ? "1.5" : "46378.604166666664"}</v></c>`).join("")}<c r="7" s="0" t="str"><v>待定</v></c><c r="8" t="b"><v>0</v></c><c r="9" s="0"><v>31</v></c></row></worksheet>`,
+    "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="170" formatCode="0!.0,&quot;万&quot;"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map(id => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
+    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c s="${at}"><v>46378.60</v></c>`).join("")}<c s="1" t="str"><v>待定</v></c><c t="b"><v>0</v></c></row></worksheet>`,
   });
-  const stored = "46378.604166666664";
-  const moment = "2026-12-22 14:30";
-  const cells = [moment, stored, moment, stored, "1113086:30", moment, "36:00", "待定", "FALSE", "31"];
-  expect(await extract(book, "a.xlsx")).toBe(`工作表 1\n${cells.map((text, at) => `${at}=${text}`).join("\t")}`);
+  const cells = [
+    "A1=46378.60",
+    "B1=2026-12-22 14:24",
+    "C1=4637860%",
+    "D1=1113086:24",
+    "E1=4.63786万",
+    "F1=待定",
+    "G1=FALSE",
+  ];
+  expect(await extract(book, "a.xlsx")).toBe(`工作表 1\n${cells.join("\t")}`);
 });
 
 test("a workbook in UTF-16", async () => {

@@ -1,4 +1,4 @@
-import { type Clock, clockOf, DAY_1904, dayOf, lengthOf, momentOf, USUAL_DATES, USUAL_TIMES } from "./number-formats";
+import { DAY_1904, type Look, lookOf, usualLooks } from "./number-formats";
 import { inNaturalOrder, LARGEST_TOTAL, numberIn, readParts } from "./office-archive";
 import { readTargets, readXml } from "./read-xml";
 import { column } from "./spreadsheet";
@@ -13,12 +13,12 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
   const sheets: string[] = [];
   const room = { left: LARGEST_TOTAL };
   // Where the styles can't be read, dates are the numbers that they are stored as.
-  const looks = await readParts(bytes, /^xl\/styles\.xml$/).catch(() => new Map<string, Buffer>());
-  const clocks = await readClocks(looks.get("xl/styles.xml"));
+  const styles = await readParts(bytes, /^xl\/styles\.xml$/).catch(() => new Map<string, Buffer>());
+  const looks = await readLooks(styles.get("xl/styles.xml"));
   const book = parts.get("xl/workbook.xml")?.toString() ?? "";
   const start = /\bdate1904="(?:1|true)"/.test(book) ? DAY_1904 : 0;
   const isCounted = !/\bfullCalcOnLoad="(?:1|true)"/.test(book);
-  const shownAs = (value: string, style: string) => clocks.get(style)?.(Number(value), start) || value;
+  const shownAs = (value: string, style: string) => looks[Number(style)]?.(Number(value), start) || value;
   for (const [member, xml] of inNaturalOrder(parts)) {
     if (!member.includes("worksheets/")) continue;
     const rows = await readRows(xml, { shared, shownAs, room, isCounted });
@@ -52,23 +52,18 @@ async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, s
   return names;
 }
 
-/** What the cell styles that show a number as a date or time make of it, by their own numbers. */
-async function readClocks(xml: Buffer | undefined): Promise<Map<string, Clock>> {
-  const formats = new Map<string, Clock | undefined>([["46", lengthOf]]);
-  const clocks = new Map<string, Clock>();
-  let count = -1;
+/** What the cell styles make of a number, in their order. */
+async function readLooks(xml: Buffer | undefined): Promise<(Look | undefined)[]> {
+  const formats = usualLooks();
+  const looks: (Look | undefined)[] = [];
   await readXml(xml, {
     skip: ["cellStyleXfs", "dxfs"],
     open({ name, attributes: { numFmtId = "", formatCode = "" } }) {
-      if (name === "numFmt") formats.set(numFmtId, clockOf(formatCode));
-      if (name !== "xf") return;
-      count++;
-      const usual = USUAL_TIMES.test(numFmtId) ? momentOf : USUAL_DATES.test(numFmtId) && dayOf;
-      const clock = formats.has(numFmtId) ? formats.get(numFmtId) : usual;
-      if (clock) clocks.set(String(count), clock);
+      if (name === "numFmt") formats.set(numFmtId, lookOf(formatCode));
+      else if (name === "xf") looks.push(formats.get(numFmtId));
     },
   });
-  return clocks;
+  return looks;
 }
 
 interface Book {
@@ -80,46 +75,58 @@ interface Book {
   isCounted: boolean;
 }
 
-/** A row a line, its cells as "A1=…". Cells without content are left out. A formula stands in for a missing result. */
-async function readRows(xml: Buffer, { shared, shownAs, room, isCounted }: Book): Promise<string[]> {
+/** A row a line, its cells as "A1=…". Cells without content are left out. */
+async function readRows(xml: Buffer, book: Book): Promise<string[]> {
   const rows: string[] = [];
   let cells: string[] = [];
-  let cell = { reference: "", type: "", style: "", value: "", inline: "", formula: "" };
+  let cell: Cell = { type: "", style: "", value: "", inline: "", formula: "" };
   let row = 0;
   let reference = "";
   await readXml(xml, {
     skip: ["rPh"],
-    open({ name, attributes, isSelfClosing }) {
+    open({ name, attributes }) {
       if (name === "row") {
         cells = [];
         row = Number(attributes.r) || row + 1;
         reference = String(row);
+      } else if (name === "c") {
+        reference = attributes.r ?? behind(reference);
+        cell = { type: attributes.t ?? "n", style: attributes.s ?? "0", value: "", inline: "", formula: "" };
       }
-      if (name !== "c") return;
-      reference = attributes.r ?? behind(reference);
-      if (!isSelfClosing)
-        cell = { reference, type: attributes.t ?? "n", style: attributes.s ?? "", value: "", inline: "", formula: "" };
     },
     text(text, name) {
       if (name === "v") cell.value += text;
-      if (name === "t") cell.inline += text;
-      if (name === "f") cell.formula += text;
+      else if (name === "t") cell.inline += text;
+      else if (name === "f") cell.formula += text;
     },
     close(name, isSelfClosing) {
       if (name === "row") rows.push(cells.join("\t"));
       if (name !== "c" || isSelfClosing) return;
-      const { reference, type, style, value, inline, formula } = cell;
-      const text = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
-      const isMissing = formula && type === "n" && (!value || (value === "0" && !isCounted));
-      const shown = type === "n" && text ? shownAs(text, style) : text;
-      const answer = type === "b" ? value.replace("0", "FALSE").replace("1", "TRUE") : shown;
-      const content = isMissing ? `=${formula}` : answer;
-      room.left -= reference.length + content.length + 2;
-      if (room.left < 0) throw new Error("Office 内容过大或无效");
+      const content = contentOf(cell, book);
+      book.room.left -= reference.length + content.length + 2;
+      if (book.room.left < 0) throw new Error("Office 内容过大或无效");
       cells.push(`${reference}=${content}`);
     },
   });
   return rows;
+}
+
+interface Cell {
+  type: string;
+  style: string;
+  value: string;
+  inline: string;
+  formula: string;
+}
+
+function contentOf({ type, style, value, inline, formula }: Cell, { shared, shownAs, isCounted }: Book): string {
+  if (type === "s") return shared[Number(value)] ?? "";
+  if (type === "inlineStr") return inline;
+  if (type === "b") return value.replace("0", "FALSE").replace("1", "TRUE");
+  if (type !== "n") return value;
+  // A formula stands in for a missing result.
+  if (formula && (!value || (value === "0" && !isCounted))) return `=${formula}`;
+  return value && shownAs(value, style);
 }
 
 /** Some programs leave out where a cell stands if it is the next in its row. */
