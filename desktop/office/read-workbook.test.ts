@@ -50,6 +50,15 @@ test("a sheet's numbers are read as they are shown, with all their digits", asyn
   expect(await extract(book, "a.xlsx")).toBe(`工作表 1\n${cells.join("\t")}`);
 });
 
+test("hidden sheets, rows and columns are named as such", async () => {
+  const book = await archive({
+    "xl/workbook.xml": `<workbook><sheets><sheet name="旧稿" state="hidden" r:id="R1"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="R1" Target="worksheets/sheet1.xml"/></Relationships>`,
+    "xl/worksheets/sheet1.xml": `<worksheet><cols><col min="1" max="1"/><col min="2" max="1e999" hidden="1"/></cols><row hidden="1"><c><v>7</v></c></row><row hidden="0"><c><v>8</v></c></row><row hidden="1"/></worksheet>`,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 旧稿（隐藏）\n（隐藏）B:XFD 列\n（隐藏）\tA1=7\nA2=8\n");
+});
+
 test("a workbook in UTF-16", async () => {
   const zip = new Archive();
   zip.file("xl/worksheets/sheet1.xml", Buffer.from('\ufeff<row><c r="A1"><v>5</v></c></row>', "utf16le"));

@@ -1,7 +1,7 @@
 import { DAY_1904, type Look, lookOf, usualLooks } from "./number-formats";
 import { inNaturalOrder, LARGEST_TOTAL, numberIn, readParts } from "./office-archive";
 import { readTargets, readXml } from "./read-xml";
-import { column } from "./spreadsheet";
+import { column, MOST_COLUMNS } from "./spreadsheet";
 
 export async function readWorkbook(bytes: Buffer): Promise<string> {
   const parts = await readParts(
@@ -39,14 +39,17 @@ async function readSharedStrings(xml: Buffer | undefined): Promise<string[]> {
   return strings;
 }
 
-/** The name of each sheet, by its member of the archive. */
+const HIDDEN = "（隐藏）";
+
+/** The name of each sheet, by its member of the archive. Whoever chose the file may not know of the hidden ones. */
 async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, string>> {
   const members = await readTargets(parts, "xl/workbook.xml");
   const names = new Map<string, string>();
   await readXml(parts.get("xl/workbook.xml"), {
     open({ name, attributes }) {
       const member = members.get(attributes["r:id"] ?? "");
-      if (name === "sheet" && member) names.set(member, attributes.name ?? "");
+      const mark = /hidden$/i.test(attributes.state ?? "") ? HIDDEN : "";
+      if (name === "sheet" && member) names.set(member, (attributes.name ?? "") + mark);
     },
   });
   return names;
@@ -75,18 +78,23 @@ interface Book {
   isCounted: boolean;
 }
 
-/** A row a line, its cells as "A1=…". Cells without content are left out. */
+/** Letters of hidden columns, and a row a line, its cells as "A1=…". Cells without content are left out. */
 async function readRows(xml: Buffer, book: Book): Promise<string[]> {
   const rows: string[] = [];
   let cells: string[] = [];
   let cell: Cell = { type: "", style: "", value: "", inline: "", formula: "" };
+  let mark = "";
   let row = 0;
   let reference = "";
   await readXml(xml, {
     skip: ["rPh"],
     open({ name, attributes }) {
-      if (name === "row") {
+      const isHidden = /^(?:1|true)$/.test(attributes.hidden ?? "");
+      if (name === "col" && isHidden)
+        rows.push(`${HIDDEN}${lettersOf(attributes.min)}:${lettersOf(attributes.max)} 列`);
+      else if (name === "row") {
         cells = [];
+        mark = isHidden ? `${HIDDEN}\t` : "";
         row = Number(attributes.r) || row + 1;
         reference = String(row);
       } else if (name === "c") {
@@ -100,7 +108,7 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
       else if (name === "f") cell.formula += text;
     },
     close(name, isSelfClosing) {
-      if (name === "row") rows.push(cells.join("\t"));
+      if (name === "row") rows.push(cells.length > 0 ? mark + cells.join("\t") : "");
       if (name !== "c" || isSelfClosing) return;
       const content = contentOf(cell, book);
       book.room.left -= reference.length + content.length + 2;
@@ -128,6 +136,8 @@ function contentOf({ type, style, value, inline, formula }: Cell, { shared, show
   if (formula && (!value || (value === "0" && !isCounted))) return `=${formula}`;
   return value && shownAs(value, style);
 }
+
+const lettersOf = (place = ""): string => column(Math.min(Number(place), MOST_COLUMNS) - 1);
 
 /** Some programs leave out where a cell stands if it is the next in its row. */
 function behind(reference: string): string {

@@ -15,7 +15,7 @@ const csvRow = (cells: string[]): string =>
     .join(",");
 
 /** Excel has no room for more, and offers to repair the file. */
-const MOST_COLUMNS = 16_384;
+export const MOST_COLUMNS = 16_384;
 const LONGEST_CELL = 32_767;
 const MOST_FORMATS = 200;
 
