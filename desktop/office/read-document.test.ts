@@ -23,7 +23,6 @@ const documents: [what: string, body: string, text: string][] = [
     `<w:p><w:pPr><w:tabs><w:tab w:pos="720"/></w:tabs></w:pPr><w:r><w:t>12</w:t><w:tab/><w:t>34</w:t><w:br/><w:t>五</w:t></w:r></w:p>`,
     "12\t34\n五",
   ],
-  ["a hyphen that ends no line", "<w:p><w:r><w:t>HT</w:t><w:noBreakHyphen/><w:t>2026</w:t></w:r></w:p>", "HT-2026"],
   [
     "a table, with an empty cell, a cell of two paragraphs and a table within",
     `<w:p>${words("费用")}</w:p><w:tbl><w:tr><w:tc><w:p>${words("项")}</w:p></w:tc><w:tc><w:p/></w:tc><w:tc><w:p>${words("额")}</w:p><w:p>${words("（元）")}</w:p></w:tc></w:tr><w:tr><w:tc><w:tbl><w:tr><w:tc><w:p>${words("灯")}</w:p></w:tc><w:tc><w:p>${words("油")}</w:p></w:tc></w:tr></w:tbl><w:p/></w:tc><w:tc><w:p>${words("5")}</w:p></w:tc></w:tr></w:tbl><w:p>${words("完")}</w:p>`,
@@ -37,7 +36,7 @@ const documents: [what: string, body: string, text: string][] = [
   [
     "signs that aren't letters, without which figures and answers would be others",
     `<w:p><w:r><w:t>3</w:t><w:noBreakHyphen/><w:t>5 天，20</w:t><w:sym w:font="Symbol" w:char="F0B1"/><w:t>2</w:t></w:r></w:p><w:p><w:r><w:sym w:font="Wingdings 2" w:char="F052"/><w:t>是</w:t><w:sym w:font="Wingdings 2" w:char="F0A3"/><w:t>否</w:t><w:sym w:font="x" w:char="F0A3"/></w:r></w:p><w:p><w:r><w:fldChar><w:ffData><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:ffData></w:fldChar></w:r>${words("是")}<w:r><w:fldChar><w:ffData><w:checkBox><w:default w:val="0"/></w:checkBox></w:ffData></w:fldChar></w:r>${words("否")}</w:p>`,
-    "3-5 天，20±2\n☑是□否\n☑是☐否",
+    "3-5 天，20±2\n☑是☐否\n☑是☐否",
   ],
   [
     "a formula",

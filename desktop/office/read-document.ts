@@ -2,6 +2,7 @@ import { readParts } from "./office-archive";
 import { readDrawings, readDrawn, takeDrawing } from "./read-drawings";
 import { readXml } from "./read-xml";
 import { type ListPlace, paragraphNumbers, readPlace } from "./word-numbers";
+import { signBehind, signOf } from "./word-signs";
 
 /** Word on the web puts a number into the name. */
 const DOCUMENT = /^word\/document\d*\.xml$/;
@@ -25,8 +26,8 @@ interface Paragraph {
 
 /**
  * A paragraph a line, with the number that it has in a list, or a row of a table. What stands in a text box follows the
- * paragraph that holds it. With `marksHeadings`, a heading begins with number signs for its level, as in Markdown, and
- * nothing has another number than it was written with.
+ * paragraph that holds it, and a note where it is referred to. With `marksHeadings`, a heading begins with number signs for
+ * its level, as in Markdown, nothing has another number than it was written with, and notes are left out.
  */
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
   const parts = await readParts(
@@ -54,21 +55,15 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     const paragraph = open.at(-1);
     if (paragraph && !gone) paragraph.text += text;
   };
-  /** The cells of the open rows of tables: where they begin, and over how many columns they reach. */
-  const rows: { from: number; columns: number }[][] = [];
-  const takeCell = (from: number): string[] => {
-    const lines = paragraphs.splice(from).flatMap(({ text }) => text.split("\n"));
-    const full = lines.map(line => line.replace(/\s+/g, " ").trim()).filter(Boolean);
-    const text = full.join(" ");
-    return text.length > LONGEST_CELL ? full : [text];
-  };
+  /** Of the open tables. */
+  const rows: Cell[][] = [];
   await readXml(body, {
     // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
     // none, and an earlier look of a paragraph is past.
     skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange"],
     open({ name, attributes }) {
       for (const text of takeDrawing(drawings, attributes)) paragraphs.push({ text, level: 0 });
-      write(FORMULA_PARTS.get(name) ?? "");
+      write(signOf(name, attributes));
       if (name === "w:p") {
         const paragraph = joined ?? { text: "", level: 0 };
         if (!joined) paragraphs.push(paragraph);
@@ -90,29 +85,27 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         rows.at(-1)?.push({ from: paragraphs.length, columns: 1 });
       } else if (name === "w:gridSpan" && /^[1-9]\d?$/.test(attributes["w:val"] ?? ""))
         Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: Number(attributes["w:val"]) });
-      else if (name === "w:tab") write("\t");
-      else if (name === "w:br" || name === "w:cr") write("\n");
-      else if (!gone && notes.has(name + attributes["w:id"])) {
-        write(`（注：${notes.get(name + attributes["w:id"])}）`);
-        notes.delete(name + attributes["w:id"]);
-      } else if (name === "w:noBreakHyphen") write("-");
-      else if (name === "m:chr") write(/\p{Sm}/u.exec(attributes["m:val"] ?? "")?.[0] ?? "");
-      else if (name === "w:sym") write(symbolOf(attributes["w:font"], attributes["w:char"]));
-      else if (name === "w:default" || name === "w:checked")
+      else if (!gone && name.endsWith("noteReference")) {
+        const note = name + attributes["w:id"];
+        write(notes.get(note) ?? "");
+        // Thousands of references might cite one long note.
+        notes.delete(note);
+      } else if (name === "w:default" || name === "w:checked")
         isTicked = !/^(?:0|false|off)$/.test(attributes["w:val"] ?? "");
     },
     text: (text, name) => (name === "w:t" || name === "m:t") && write(text),
     close(name) {
-      if (FORMULA_PARTS.has(name)) write(")");
-      // Equations one below the other would run together.
-      if (name === "m:e") write(" ");
+      write(signBehind(name));
       if (name === "w:p") {
         const paragraph = open.pop();
         joined = paragraph?.isOpenEnded ? paragraph : undefined;
       }
       if (name === "w:tc" || name === "w:txbxContent") joined = undefined;
       if ((name === "w:del" || name === "w:moveFrom") && !isInLook) gone--;
-      if (name === "w:checkBox") write(isTicked ? "☑" : "☐");
+      if (name === "w:checkBox") {
+        write(isTicked ? "☑" : "☐");
+        isTicked = false;
+      }
       if (name === "w:pPr") {
         isInLook = false;
         const paragraph = open.at(-1);
@@ -122,75 +115,66 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       const cells = rows.pop() ?? [];
       // A cell alone is a frame around a text. Every table around a text reads it once more.
       if (cells.length < 2 || rows.length > DEEPEST_TABLE) return;
-      // A table's row is one line, or nobody could tell which amount stands under which heading. The rest of long cells
-      // follows it.
-      const texts = cells
-        .toReversed()
-        .map(({ from }) => takeCell(from))
-        .reverse();
-      const row = texts.map(([first], at) => first + "\t".repeat((cells[at]?.columns ?? 1) - 1)).join("\t");
-      for (const text of [row, ...texts.flatMap(([, ...rest]) => rest)]) paragraphs.push({ text, level: 0 });
+      for (const text of takeRow(paragraphs, cells)) paragraphs.push({ text, level: 0 });
     },
   });
-  return paragraphs
-    .map(({ text, level }) =>
-      level > 0 && text.trim() && text.length <= LONGEST_HEADING
-        ? `${"#".repeat(level)} ${text.replace(/\s+/g, " ").trim()}`
-        : text,
-    )
-    .join("\n");
+  return paragraphs.map(lineOf).join("\n");
 }
 
-/** The text of footnotes and endnotes, by the element that cites them and their id. */
+const lineOf = ({ text, level }: Paragraph): string =>
+  level > 0 && text.trim() && text.length <= LONGEST_HEADING
+    ? `${"#".repeat(level)} ${text.replace(/\s+/g, " ").trim()}`
+    : text;
+
+interface Cell {
+  /** Its first paragraph. */
+  from: number;
+  /** Over how many it reaches. */
+  columns: number;
+}
+
+/**
+ * A table's row is one line, or nobody could tell which amount stands under which heading. The rest of long cells follows
+ * it.
+ */
+function takeRow(paragraphs: Paragraph[], cells: Cell[]): string[] {
+  const texts = cells.map(({ from }, at) => {
+    const lines = paragraphs.slice(from, cells[at + 1]?.from).flatMap(({ text }) => text.split("\n"));
+    const full = lines.map(line => line.replace(/\s+/g, " ").trim()).filter(Boolean);
+    const text = full.join(" ");
+    return text.length > LONGEST_CELL ? full : [text];
+  });
+  paragraphs.length = cells[0]?.from ?? 0;
+  const row = texts.map(([first], at) => first + "\t".repeat((cells[at]?.columns ?? 1) - 1)).join("\t");
+  return [row, ...texts.flatMap(([, ...rest]) => rest)];
+}
+
+const NOTE = /^w:(?:foot|end)note$/;
+
+/** The text of footnotes and endnotes, by the element that refers to them and their id. */
 async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string>> {
   const notes = new Map<string, string>();
+  let id = "";
+  let text = "";
   for (const [part, xml] of parts) {
     if (!/^word\/(?:foot|end)notes/.test(part)) continue;
-    let id = "";
-    let text = "";
     await readXml(xml, {
       skip: ["mc:Fallback", "w:moveFrom"],
       open({ name, attributes }) {
-        if (/^w:(?:foot|end)note$/.test(name)) {
-          text = "";
-          id = `${name}Reference${attributes["w:id"]}`;
-        }
+        if (NOTE.test(name)) id = `${name}Reference${attributes["w:id"]}`;
       },
       text(words, name) {
         if (name === "w:t") text += words;
       },
       close(name) {
-        if (/^w:(?:foot|end)note$/.test(name) && text.trim()) notes.set(id, text.trim());
-        else if (name === "w:p") text += " ";
+        if (name === "w:p") text += " ";
+        if (!NOTE.test(name)) return;
+        if (text.trim()) notes.set(id, `（注：${text.trim()}）`);
+        text = "";
       },
     });
   }
   return notes;
-}
-
-/** What stands before a part of a formula that is written in one line: (a+b)/(2), x ^(2). */
-const FORMULA_PARTS = new Map([
-  ["m:num", "("],
-  ["m:den", "/("],
-  ["m:sup", "^("],
-  ["m:sub", "_("],
-  ["m:rad", "√("],
-  ["m:d", "("],
-]);
-
-/** Signs that Word keeps as places in a typeface, without which a figure or an answer would be another. */
-const SYMBOLS = new Map([
-  ["Symbol", "2D− 44Δ 57Ω 61α 62β 6Dμ 70π A2′ A3≤ A5∞ AE→ B0° B1± B2″ B3≥ B4× B8÷ B9≠ BB≈ D6√ D7⋅"],
-  ["Wingdings", "6F□ 71□ 72□ 78☒ A8□ DF← E0→ E8→ FB✗ FC✓ FD☒ FE☑"],
-  ["Wingdings 2", "4F✗ 50✓ 51☒ 52☑ 53☒ 54☒ A3□"],
-]);
-
-function symbolOf(font = "", place = ""): string {
-  const code = place.slice(-2).toUpperCase();
-  const sign = SYMBOLS.get(font)
-    ?.split(" ")
-    .find(symbol => symbol.startsWith(code));
-  return sign?.slice(2) ?? "";
 }
 
 /** Whether a Word document has footnotes or endnotes. They aren't read where headings are marked. */
