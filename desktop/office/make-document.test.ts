@@ -1,8 +1,9 @@
 import Archive from "jszip";
 import { expect, test } from "vitest";
+import { column } from "./column-letters";
 import { extract } from "./extract-text";
 import { makeDocument } from "./make-document";
-import { column, tablesIn } from "./spreadsheet";
+import { tablesIn } from "./spreadsheet";
 
 const make = async (format: string, text: string) => Buffer.from(await makeDocument(format, text, "渡船报告"));
 const member = async (bytes: Buffer, name: string) => (await Archive.loadAsync(bytes)).file(name)?.async("string");

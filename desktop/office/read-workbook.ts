@@ -1,7 +1,7 @@
+import { column, MOST_COLUMNS } from "./column-letters";
 import { DAY_1904, type Look, lookOf, usualLooks } from "./number-formats";
 import { inNaturalOrder, LARGEST_TOTAL, numberIn, readParts } from "./office-archive";
 import { readTargets, readXml } from "./read-xml";
-import { column, MOST_COLUMNS } from "./spreadsheet";
 
 export async function readWorkbook(bytes: Buffer): Promise<string> {
   const parts = await readParts(

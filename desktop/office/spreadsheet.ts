@@ -1,4 +1,5 @@
 import { readAmount } from "./amounts";
+import { column, MOST_COLUMNS } from "./column-letters";
 import { FONT, textOfLine } from "./document-text";
 import { escapeXml, makePackage, RELATIONSHIPS } from "./office-package";
 import { widthOf } from "./table-widths";
@@ -15,7 +16,6 @@ const csvRow = (cells: string[]): string =>
     .join(",");
 
 /** Excel has no room for more, and offers to repair the file. */
-export const MOST_COLUMNS = 16_384;
 const LONGEST_CELL = 32_767;
 const MOST_FORMATS = 200;
 
@@ -93,14 +93,6 @@ function plainTable(marked: string[][]): string[][] {
     });
     return sources.length > 0 ? [...plain, ...Array(width - plain.length).fill(""), sources.join(" ")] : plain;
   });
-}
-
-/** Letters of a spreadsheet's column, from 0: A, Z, AA, ZZ, AAA. */
-export function column(index: number): string {
-  let letters = "";
-  for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26))
-    letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;
-  return letters;
 }
 
 /** The first two styles are for texts: as they come, and in several lines. */
