@@ -31,8 +31,8 @@ export function sceneDialog(
     if (wordsMark(save) !== words) throw new Error("故事刚刚有改动，请重新打开并选择场景。");
     return take(list.chosen());
   };
-  const box = dialog(title, html`${body}<section class="l-scenes"></section>`, submitChosen, submitLabel);
-  const section = box.querySelector(".l-scenes") as Element;
+  const box = dialog(title, html`${body}<section class="l-shared"></section>`, submitChosen, submitLabel);
+  const section = box.querySelector(".l-shared") as Element;
   const submit = box.querySelector("[type=submit]") as HTMLButtonElement;
   const list = showScenes(
     section,

@@ -119,5 +119,5 @@ function SharedScenes({ offer, list, onSearch }: SharedScenesParts) {
     place.current.focus();
     return shown.stop;
   }, [offer, list, onSearch]);
-  return <section ref={place} className="l-scenes" tabIndex={-1} aria-label="共同记忆" />;
+  return <section ref={place} className="l-shared" tabIndex={-1} aria-label="共同记忆" />;
 }
