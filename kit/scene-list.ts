@@ -2,6 +2,7 @@ import type { GuestScenes, ScenesRead, SharedScene } from "../contract/play";
 import { failureText } from "./failures";
 import { tick } from "./form-fields";
 import { element, fill, html } from "./markup";
+import { withoutEmphasis } from "./reply-text";
 import { button } from "./world-ui";
 
 export interface SceneOffer extends GuestScenes {
@@ -25,7 +26,7 @@ export function showScenes(section: Element, offer: SceneOffer, onSearch: (isSea
   const { scenes, certain, from = 0, find } = offer;
   const found = new Map(certain.map(scene => [scene.turnId, scene]));
   const rows = scenes.map(({ turnId, name, beginning }) => {
-    const label = html`<b translate="no">${name}</b><small translate="no">${beginning}</small>`;
+    const label = html`<b translate="no">${name}</b><small translate="no">${withoutEmphasis(beginning)}</small>`;
     return html`<li>${tick("scene", label, found.has(turnId), turnId)}</li>`;
   });
   fill(section, html`<p class="l-scene-search" role="status"></p><ul class="l-scene-list">${rows}</ul>`);

@@ -2,6 +2,7 @@ import type { Bond, Book } from "../../contract/library";
 import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext } from "../../kit/page-context";
+import { emphasised } from "../../kit/reply-text";
 import { speak } from "../../kit/speak";
 import { pageActions } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
@@ -268,7 +269,7 @@ function memoryTab(_view: View, bond: Bond): Markup {
     ({ id, text, source, scene, pinned, excluded, turnId, messageId }) => html`
       <li class="bd-letter ${excluded && "out"}" data-key="${id}">
         <header><span>${source || "聊天记忆"}</span>${scene && html`<i> · </i><span translate="no">${scene}</span>`}${excluded && html`<i> · </i><span>已停止引用</span>`}</header>
-        <p translate="no">${text}</p>
+        <p translate="no">${emphasised(text)}</p>
         <div class="bd-tools">
           ${(turnId || messageId) && tool("evidence", "查看出处", id)}
           <button type="button" class="wr-btn text" data-act="pin" data-id="${id}" aria-pressed="${!!pinned}">${pinned ? "已置顶" : "置顶"}</button>

@@ -4,7 +4,7 @@ import { textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { sceneDialog } from "../../kit/invitation";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
-import { passageOf, plainProse, showTexts } from "../../kit/reply-text";
+import { emphasised, passageOf, plainProse, showTexts } from "../../kit/reply-text";
 import { avatar, dialog, field, when } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
@@ -190,7 +190,7 @@ export function showMemoryCard(bond: Bond): void {
       <p class="l-muted" translate="no">${bond.title} · ${bond.origin.title}</p>
       ${
         memories.length
-          ? memories.map(({ text }) => html`<p class="bd-remembered" translate="no">${text}</p>`)
+          ? memories.map(({ text }) => html`<p class="bd-remembered" translate="no">${emphasised(text)}</p>`)
           : html`<p>添加共同记忆后即可制作回忆卡。</p>`
       }
     </article>`,
@@ -208,7 +208,7 @@ export async function cardFromBond(ctx: PageContext, bond: Bond): Promise<void> 
     "从羁绊制作角色卡",
     html`
       <p>角色姓名、头像与设定会带入新卡。勾选你希望写入卡片并随导出分享的共同记忆。</p>
-      ${memories.map(({ id, text }) => tick(id, html`<span class="bd-remembered" translate="no">${text}</span>`))}`,
+      ${memories.map(({ id, text }) => tick(id, html`<span class="bd-remembered" translate="no">${emphasised(text)}</span>`))}`,
     form => openBondCard(ctx, bond, redraw, sharedText(memories.filter(({ id }) => form.has(id)))),
     "创建并编辑",
   );
