@@ -2,7 +2,7 @@ import type { Bond, Book } from "../../contract/library";
 import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext } from "../../kit/page-context";
-import { emphasised } from "../../kit/reply-text";
+import { emphasised, showTexts } from "../../kit/reply-text";
 import { speak } from "../../kit/speak";
 import { pageActions } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
@@ -167,6 +167,7 @@ function draw(view: View, cards: Book[]): void {
       <div class="bd-view" data-key="${bond.id}" data-bond="${bond.id}">${header(bond)}${tabs[page.tab](view, bond)}</div>`,
   );
   filterContacts(section);
+  showTexts(section);
   const letters = section.querySelector<HTMLElement>(".bd-letters");
   if (letters) drawThread(letters, bond);
   // Where somebody has typed, the markup has no say any more.
