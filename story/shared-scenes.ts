@@ -15,7 +15,7 @@ export function offerScene(save: Save, turn: Turn): OfferedScene {
   const place = save.turns.indexOf(turn);
   const name = [`第 ${place + 1} 回合`, turn.title, turn.action].filter(Boolean).join(" · ");
   const beginning = eventsIn(sceneAsRead(save, place)).replace(/\s+/g, " ");
-  return { turnId: turn.id, name: startOf(name, 80), beginning: startOf(beginning, 100) };
+  return { turnId: turn.id, name: startOf(name, 80), beginning: startOf(beginning, 240) };
 }
 
 /**
