@@ -14,7 +14,9 @@ export const scenesOf = ({ turns }: Pick<Save, "turns">): Turn[] => turns.filter
 export function offerScene(save: Save, turn: Turn): OfferedScene {
   const place = save.turns.indexOf(turn);
   const name = [`第 ${place + 1} 回合`, turn.title, turn.action].filter(Boolean).join(" · ");
-  const beginning = eventsIn(sceneAsRead(save, place)).replace(/\s+/g, " ");
+  const told = eventsIn(sceneAsRead(save, place));
+  // Chinese sentences follow each other without a gap.
+  const beginning = told.replace(/(?<=[。！？」』])\s+/g, "").replace(/\s+/g, " ");
   return { turnId: turn.id, name: startOf(name, 80), beginning: startOf(beginning, 240) };
 }
 
