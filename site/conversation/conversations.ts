@@ -281,6 +281,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     introDone,
     alert: "",
     ...(isAnother && {
+      info: "",
       messages: [],
       hasOlder: false,
       statement: "",
