@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { withoutEmphasis } from "../../kit/reply-text";
 import { Dialog } from "../controls/dialog";
 import { applySuggestion, storyContext, type TalkField, type TalkTurn, talk } from "./assist";
 import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
@@ -58,7 +59,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
           {history.map(({ role, content }, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: turns are only added
             <p key={at} className={role === "user" ? "wr-hand" : "wr-prose"} translate="no">
-              {content}
+              {role === "user" ? content : withoutEmphasis(content)}
             </p>
           ))}
         </TalkThread>

@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { withoutEmphasis } from "../../kit/reply-text";
 import { Dialog } from "../controls/dialog";
 import { OwnFrame } from "../texts/own-frame";
 import { buildFormFrame } from "../texts/pre-chat-document";
@@ -80,7 +81,7 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
         {isApplied && " · ✅ 已应用"}
       </small>
       <p className={role === "user" ? "wr-hand" : "wr-prose"} translate="no">
-        {content}
+        {role === "user" ? content : withoutEmphasis(content)}
       </p>
       {html && (
         <>
