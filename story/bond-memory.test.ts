@@ -20,7 +20,9 @@ test("what the player wrote or corrected holds over what was told, and it is cle
     scene("我把灯给了他。", { excerpt: "你把灯递过去。" }),
     scene("明天我来接你。", { source: "聊天消息", messageId: "letter" }),
   ];
-  const messages = [{ id: "letter", role: "assistant" as const, text: "明天我来接你。", at: "" }];
+  const messages = [
+    { id: "letter", role: "assistant" as const, text: "明天我来接你。", at: `${new Date(2027, 0, 2, 22, 5)}` },
+  ];
   expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
     "他给你一只铜哨。",
     "第3回合「堤上」",
@@ -29,7 +31,7 @@ test("what the player wrote or corrected holds over what was told, and it is cle
     "我把灯给了他。",
     "后来说定的事，与别处不同时以此为准：",
     "对方说：你给我的哨子是银的。",
-    "闻舟说：明天我来接你。",
+    "闻舟在2027年1月2日 星期六 22:05说：明天我来接你。",
   ]);
 });
 
@@ -47,11 +49,11 @@ test("a scene changes what was agreed in a talk when it was played after that, w
   ];
   expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
     "约在初三。",
-    "（这以后在聊天里，对方说：那就初五。）",
+    expect.stringMatching(/^（这以后在聊天里，对方在2026年1月2日.*说：那就初五。）$/),
     "改到初十，不带灯。",
     "后来说定的事，与别处不同时以此为准：",
     "对方说：带上灯。",
-    "对方说：初十见。",
+    expect.stringMatching(/^对方在2026年1月5日.*说：初十见。$/),
   ]);
 });
 

@@ -20,8 +20,11 @@ export function tellMemories(
   if (scenes.length === 0) return others.map(({ text }) => text).join("\n");
   const letters = new Map(messages.map(message => [message.id, message]));
   // Stories call the player 你, and in a talk each calls the other so.
-  const said = ({ messageId = "", text }: BondMemory) =>
-    `${letters.get(messageId)?.role === "assistant" ? name : "对方"}说：${text}`;
+  const said = ({ messageId = "", text, corrected }: BondMemory) => {
+    const { role, at } = letters.get(messageId) ?? {};
+    const moment = corrected ? "" : momentOf(at);
+    return `${role === "assistant" ? name : "对方"}${moment && `在${moment}`}说：${text}`;
+  };
   // What was agreed in a talk may have changed in a scene that was played after it, unless the player insists.
   const sceneAfter = ({ messageId = "", pinned, corrected }: BondMemory) => {
     const saidAt = !pinned && !corrected && letters.get(messageId)?.at;
@@ -38,6 +41,15 @@ export function tellMemories(
     ...story,
     ...(latest.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...latest] : []),
   ].join("\n");
+}
+
+/** A model has no clock: without the day, what was 明天 last week would still be to come. Empty where it isn't known. */
+export function momentOf(time = ""): string {
+  const moment = new Date(time);
+  if (Number.isNaN(moment.getTime())) return "";
+  const [hour, minute] = [moment.getHours(), moment.getMinutes()].map(number => String(number).padStart(2, "0"));
+  const day = `${moment.getFullYear()}年${moment.getMonth() + 1}月${moment.getDate()}日`;
+  return `${day} 星期${"日一二三四五六"[moment.getDay()]} ${hour}:${minute}`;
 }
 
 const CORRECTED = "（这一段由对方更正过，与别处不同时以此为准）";

@@ -458,15 +458,21 @@ test("a private chat knows the shared memories and the latest messages", () => {
     id: `${index}`,
     role: index % 2 ? "assistant" : "user",
     text: `${index}`,
+    ...(index >= 52 && { at: new Date(2027, 0, 2, 22, index).toISOString() }),
     excluded: index >= 55,
   }));
-  const messages = bondMessages(bond, "在吗？");
+  const messages = bondMessages(bond, "在吗？", new Date(2027, 0, 24, 8).toISOString());
   expect(messages[0]?.content).toBe(
-    "请用中文扮演阿澄和对方私下交谈。人物资料：守灯人。怕黑。对方在故事里的身份：旅人。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n无。身份细节：姓名=林舟",
+    "请用中文扮演阿澄和对方私下交谈。人物资料：守灯人。怕黑。对方在故事里的身份：旅人。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。对方消息前的方括号里是发出的时间，你的回复不写时间。共同记忆：\n无。身份细节：姓名=林舟",
   );
   expect(messages).toHaveLength(42);
   expect(messages[1]?.content).toBe("15");
-  expect(messages.at(-1)).toEqual({ role: "user", content: "在吗？" });
+  expect(messages.slice(-4)).toEqual([
+    { role: "user", content: "[2027年1月2日 星期六 22:52] 52" },
+    { role: "assistant", content: "53" },
+    { role: "user", content: "54" },
+    { role: "user", content: "[2027年1月24日 星期日 08:00] 在吗？" },
+  ]);
   save.book.language = "English";
   expect(bondMessages(invite([], save, "cheng"), "Hi")[0]?.content).toMatch(/^请用English扮演阿澄和/);
 });

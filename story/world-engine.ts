@@ -17,7 +17,7 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
-import { tellMemories } from "./bond-memory";
+import { momentOf, tellMemories } from "./bond-memory";
 import { foreignLanguage, narratorMessages, type StoryPreferences } from "./narrator";
 import { aboutPerson, playerOf } from "./people";
 import { interpolate } from "./placeholders";
@@ -345,16 +345,24 @@ function roleOf(bond: Bond, text: string, room: number): string {
   ].join("\n");
   const shared = tellMemories(bond, asked, room);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared || "无"}。身份细节：${details}`;
+  return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。对方消息前的方括号里是发出的时间，你的回复不写时间。共同记忆：\n${shared || "无"}。身份细节：${details}`;
 }
 
+/** After so long a pause a model is told what time it is. */
+const PAUSE_MS = 3_600_000;
+
 /** The prompt that goes on with a private chat. */
-export const bondMessages = (bond: Bond, text: string): ModelMessage[] =>
-  sendableMessages([
-    { role: "system", content: roleOf(bond, text, LONGEST_MEMORY) },
-    ...lettersOf(bond).map(({ role, text }) => ({ role, content: text })),
-    { role: "user", content: text },
-  ]);
+export function bondMessages(bond: Bond, text: string, at = stamp()): ModelMessage[] {
+  let before = 0;
+  const letters = [...lettersOf(bond), { role: "user" as const, text, at }].map(({ role, text, at = "" }) => {
+    if (role !== "user") return { role, content: text };
+    const time = Date.parse(at);
+    const isLater = time - before > PAUSE_MS;
+    before = time || before;
+    return { role, content: isLater ? `[${momentOf(at)}] ${text}` : text };
+  });
+  return sendableMessages([{ role: "system", content: roleOf(bond, text, LONGEST_MEMORY) }, ...letters]);
+}
 
 /** What asks a model for somebody's answer. */
 export const bondRequest = (bond: Bond, text: string): ChatRequest => ({
