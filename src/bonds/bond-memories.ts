@@ -45,13 +45,10 @@ export function toggleCitation(bond: Bond, id: string): Change {
 
 export function removeMemory(bond: Bond, id: string, withItsMessage: boolean): Change {
   const { messageId } = find(bond, id);
-  return {
-    memories: bond.memories.filter(memory => memory.id !== id),
-    ...(messageId &&
-      (withItsMessage
-        ? { messages: bond.messages.filter(message => message.id !== messageId) }
-        : withMessage(bond, messageId, true))),
-  };
+  const memories = bond.memories.filter(memory => memory.id !== id);
+  if (!messageId) return { memories };
+  const { messages } = withMessage(bond, messageId, true);
+  return { memories, messages: withItsMessage ? messages.filter(message => message.id !== messageId) : messages };
 }
 
 /** Keeps a message as a memory. Nothing changes when another dialog has done so meanwhile. */
@@ -95,9 +92,23 @@ const withMemory = (bond: Bond, id: string, fields: Partial<BondMemory>): Change
   memories: bond.memories.map(memory => (memory.id === id ? { ...memory, ...fields } : memory)),
 });
 
-const withMessage = (bond: Bond, id: string, excluded: boolean): Change => ({
-  messages: bond.messages.map(message => (message.id === id ? { ...message, excluded } : message)),
-});
+/** An answer repeats what it answers, so both are told, or neither. */
+function withMessage(bond: Bond, id: string, excluded: boolean): { messages: BondMessage[] } {
+  const answer = answerTo(bond, id);
+  return {
+    messages: bond.messages.map(message =>
+      message.id === id || message === answer ? { ...message, excluded } : message,
+    ),
+  };
+}
+
+/** Not one that is a memory of its own. */
+function answerTo(bond: Bond, id: string): BondMessage | undefined {
+  const place = bond.messages.findIndex(message => message.id === id);
+  const next = bond.messages[place + 1];
+  const isAnswer = bond.messages[place]?.role === "user" && next?.role === "assistant" && next.kind !== "letter";
+  return isAnswer && !memoryOf(bond, next.id) ? next : undefined;
+}
 
 /** An author's few words for one meeting of the first world, each with the sentence on which its answer rests. */
 const reunionLines: [question: string, answer: string, evidence: string][] = [

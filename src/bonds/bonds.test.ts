@@ -84,7 +84,8 @@ test("a reply that fails or can't be saved leaves the letter and what has come",
 test("a memory and the message that it was kept from go out together, and a corrected one stays corrected", () => {
   const bond = met();
   const message = { id: "m", role: "user" as const, text: "下次我带绿灯来。" };
-  bond.messages = [message];
+  const answer = { id: "n", role: "assistant" as const, text: "绿灯，记下了。" };
+  bond.messages = [message, answer];
   Object.assign(bond, keepMessage(bond, message, message.text));
   const id = bond.memories.at(-1)?.id ?? "";
   expect(bond.memories.at(-1)?.source).toBe("聊天约定 · 玩家确认");
@@ -92,7 +93,7 @@ test("a memory and the message that it was kept from go out together, and a corr
   Object.assign(bond, toggleCitation(bond, id));
   expect(prompt(bond)).not.toContain("绿灯");
   Object.assign(bond, toggleCitation(bond, id));
-  expect(prompt(bond).match(/绿灯/g)).toHaveLength(2);
+  expect(prompt(bond).match(/绿灯/g)).toHaveLength(3);
   Object.assign(bond, correctMemory(bond, id, "下次带红灯。"));
   for (let times = 0; times < 2; times++) Object.assign(bond, toggleCitation(bond, id));
   expect(prompt(bond)).toContain("红灯");
@@ -100,7 +101,7 @@ test("a memory and the message that it was kept from go out together, and a corr
   Object.assign(bond, togglePin(bond, id));
   expect(bond.memories.map(({ pinned }) => !!pinned)).toEqual([true, true]);
   Object.assign(bond, removeMemory(bond, id, true));
-  expect([bond.messages, bond.memories.length]).toEqual([[], 1]);
+  expect([bond.messages, bond.memories.length]).toEqual([[{ ...answer, excluded: true }], 1]);
 });
 
 test("the author's lines hold as long as the meeting is remembered, and a trait quotes it word for word", () => {
