@@ -457,7 +457,7 @@ test("a private chat knows the shared memories and the latest messages", () => {
   bond.messages = Array.from({ length: 60 }, (_, index) => ({
     id: `${index}`,
     role: index % 2 ? "assistant" : "user",
-    text: `${index}`,
+    text: `${index}`.padEnd(index < 50 ? 400 : 0),
     ...(index >= 52 && { at: new Date(2027, 0, 2, 22, index).toISOString() }),
     excluded: index >= 55,
   }));
@@ -466,7 +466,9 @@ test("a private chat knows the shared memories and the latest messages", () => {
     "请用中文扮演阿澄和对方私下交谈。人物资料：守灯人。怕黑。对方在故事里的身份：旅人。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。对方消息前的方括号里是发出的时间，你的回复不写时间。共同记忆：\n无。身份细节：姓名=林舟",
   );
   expect(messages).toHaveLength(42);
-  expect(messages[1]?.content).toBe("15");
+  expect(messages[1]?.content).toMatch(/^15 /);
+  for (const message of bond.messages) message.text = message.text.trim();
+  expect(bondMessages(bond, "在吗？")[1]?.content, "short ones all have room").toBe("0");
   expect(messages.slice(-4)).toEqual([
     { role: "user", content: "[2027年1月2日 星期六 22:52] 52" },
     { role: "assistant", content: "53" },

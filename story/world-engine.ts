@@ -332,7 +332,16 @@ const LONGEST_MEMORY = 12_000;
 /** The same for a model with a small window. */
 const BRIEF_MEMORY = 2400;
 
-const lettersOf = ({ messages }: Bond): BondMessage[] => messages.filter(message => !message.excluded).slice(-40);
+/** The latest letters that go with every message: always so many, and as many short ones as memories may be long. */
+function lettersOf({ messages }: Bond): BondMessage[] {
+  const told = messages.filter(message => !message.excluded);
+  let room = LONGEST_MEMORY;
+  const tooOld = told.findLastIndex(({ text }) => {
+    room -= text.length;
+    return room < 0;
+  });
+  return told.slice(-Math.max(told.length - 1 - tooOld, 40));
+}
 
 /** Who somebody is to be in a private chat, and what they remember when they are asked something. */
 function roleOf(bond: Bond, text: string, room: number): string {
