@@ -380,6 +380,8 @@ export interface Bond {
   inviteTitle?: string;
   /** In which the story is told. Older bonds don't say it. */
   language?: string;
+  /** What a character card's world book says. Older bonds don't have it. */
+  world?: string;
   identityFields?: IdentityValue[];
   origin: { turnId: string; title: string; encounter: string; excerpt?: string };
   memories: BondMemory[];

@@ -18,8 +18,9 @@ import type {
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
 import { momentOf, tellMemories } from "./bond-memory";
+import { isCharacterCard } from "./book-kind";
 import { foreignLanguage, narratorMessages, type StoryPreferences } from "./narrator";
-import { aboutPerson, playerOf } from "./people";
+import { aboutPerson, identityFiller, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { startOf } from "./plain-text";
 import { branchMemory } from "./replica-memory";
@@ -301,6 +302,7 @@ export function invite(
     inviteTurn: anchor.id,
     inviteTitle: anchor.title,
     language: save.book.language,
+    world: worldOfCard(save),
     identityFields: cloneTree(save.identityFields ?? []),
     origin: { turnId: turn.id, title: turn.title, encounter, excerpt: turn.text },
     memories: [
@@ -314,6 +316,16 @@ export function invite(
   };
   bonds.push(bond);
   return bond;
+}
+
+/** What the person of a card knows of their world. That of a story may hold what its people don't know. */
+function worldOfCard(save: Save): string {
+  if (!isCharacterCard(save.book)) return "";
+  const fill = identityFiller(save);
+  const entries = (siteConfig(save.book)?.world_book ?? [])
+    .filter(({ content }) => content)
+    .map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`));
+  return startOf(entries.join("\n"), LONGEST_MEMORY);
 }
 
 /** The bond that an invitation leads to, if there is one. */
@@ -345,7 +357,8 @@ function lettersOf({ messages }: Bond): BondMessage[] {
 
 /** Who somebody is to be in a private chat, and what they remember when they are asked something. */
 function roleOf(bond: Bond, text: string, room: number): string {
-  const { character, identity, identityFields = [] } = bond;
+  const { character, identity, identityFields = [], world = "" } = bond;
+  const about = [aboutPerson(character), startOf(world, room)].filter(Boolean).join("\n");
   const asked = [
     ...lettersOf(bond)
       .slice(-2)
@@ -354,7 +367,7 @@ function roleOf(bond: Bond, text: string, room: number): string {
   ].join("\n");
   const shared = tellMemories(bond, asked, room);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${aboutPerson(character) || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。对方消息前的方括号里是发出的时间，你的回复不写时间。共同记忆：\n${shared || "无"}。身份细节：${details}`;
+  return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。对方消息前的方括号里是发出的时间，你的回复不写时间。共同记忆：\n${shared || "无"}。身份细节：${details}`;
 }
 
 /** After so long a pause a model is told what time it is. */

@@ -189,6 +189,12 @@ test("of every scene that is chosen for a card something is on it", () => {
   expect(shared.length).toBeLessThanOrEqual(4000);
 });
 
+test("the person of a card knows their world also in a private chat", () => {
+  const config = { pre_prompt: "旧书摊主", world_book: [{ name: "沈棠", content: "沈砚的妹妹。" }] };
+  const { book } = importCardConfig(JSON.stringify({ name: "沈砚", char_card: true, config }));
+  expect(prompt(invite([], startSave(book, "一", "旅人"), "lead"))).toContain("旧书摊主\\n「沈棠」：沈砚的妹妹。");
+});
+
 test("a changed card gets the first free version, and comes back from its own file", () => {
   const draft = cardOf({ ...met(), avatar: "data:image/png;base64,iVBORw0KGgo=" }, "第一句\n第二句");
   const first = edition([], draft.book).world;
