@@ -1,5 +1,5 @@
-import type { Cut, ModelMessage } from "../contract/bridge";
-import { answeringConnection, type Chat, cutText, REPLY_LATE } from "../contract/chat";
+import type { Cut } from "../contract/bridge";
+import { answeringConnection, type Chat, type ChatRequest, cutText, REPLY_LATE } from "../contract/chat";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import type {
   MemoryRecord,
@@ -393,8 +393,8 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
   const ask: Chat = call => {
     const isReply = !!call.onChunk; // Only the call that writes the reply itself hands on what arrives.
     if (isReply) model = answeringConnection(settings, "worlds", call.connectionId)?.model ?? "";
-    const messages = directive && isReply ? withDirective(call.messages, directive) : call.messages;
-    return ctx.api.chat({ ...call, messages, stream: onText !== undefined });
+    const directed = directive && isReply ? withDirective(call, directive) : call;
+    return ctx.api.chat({ ...directed, stream: onText !== undefined });
   };
   const text = await generateStory(working, action, preferencesOf(working, body), {
     chat: ask,
@@ -414,10 +414,13 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
   return { text, hits, model, cut };
 }
 
-function withDirective(messages: ModelMessage[], directive: string): ModelMessage[] {
-  const [first, ...rest] = messages;
-  if (first?.role !== "system") return [{ role: "system", content: directive }, ...messages];
-  return [{ ...first, content: `${first.content}\n${directive}` }, ...rest];
+function withDirective(call: ChatRequest, directive: string): ChatRequest {
+  const [first, ...rest] = call.messages;
+  if (first?.role !== "system")
+    return { ...call, messages: [{ role: "system", content: directive }, ...call.messages] };
+  const directed = (told: string) => `${told}\n${directive}`;
+  const messages = [{ ...first, content: directed(first.content) }, ...rest];
+  return { ...call, messages, brief: call.brief && directed(call.brief) };
 }
 
 function preferencesOf({ book, playOptions }: Save, body: Fields): StoryPreferences {

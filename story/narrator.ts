@@ -1,4 +1,5 @@
 import type { ModelMessage } from "../contract/bridge";
+import type { ChatRequest } from "../contract/chat";
 import type { Book, Flags, Narration, Save, Turn } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import type { WorkConfig, WorldBookRow } from "../contract/site-config";
@@ -184,6 +185,19 @@ const isArchivedEntry = (id: string): boolean =>
 /** How many turns a model is sent where the reader sets nothing else. */
 export const memoryRounds = (book: Book, narration = book.narration, usual = 6): number =>
   siteConfig(book)?.memory_limit || numberOf(narration?.memoryBudget) || usual;
+
+/** The context with which a story is told where a model's window is small. */
+const BRIEF_CONTEXT = 1700;
+
+/** What asks for a part of a story: in a small window its history is shorter, and leaves room for the answer. */
+export const narratorRequest = (
+  tell: (preferences: StoryPreferences) => ModelMessage[],
+  preferences: StoryPreferences,
+): Pick<ChatRequest, "messages" | "brief" | "isDialogue"> => ({
+  messages: tell(preferences),
+  brief: tell({ ...preferences, context: BRIEF_CONTEXT })[0]?.content,
+  isDialogue: true,
+});
 
 /** The turns that are told in full, as far as there is room. */
 export function recentTurns(played: WorkConfig | null, save: Save, preferences: StoryPreferences): Turn[] {

@@ -83,7 +83,7 @@ export function dialogueWindows() {
       const most = answersLeft > 0 ? asked * 0.75 : Infinity;
       const [first, ...others] = messages;
       const short: ModelMessage[] | undefined =
-        first && brief && brief !== first.content ? [{ ...first, content: brief }, ...others] : undefined;
+        first && brief && brief.length < first.content.length ? [{ ...first, content: brief }, ...others] : undefined;
       if (short && lengthOf(messages) > most) return this.ask(model, short, call);
       const room = most - lengthOf([...messages.slice(0, 1), ...messages.slice(-1)]);
       const isTooMuch = lengthOf(messages.slice(1, -1)) > room;

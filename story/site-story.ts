@@ -3,7 +3,7 @@ import { type Chat, type ChatRequest, ONLY_THOUGHTS } from "../contract/chat";
 import type { Book, ModelConnection, Save, Turn } from "../contract/library";
 import { paramNames, withinRange } from "../contract/model-params";
 import type { WorkConfig } from "../contract/site-config";
-import { narratorMessages, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
+import { narratorMessages, narratorRequest, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
 import { templateFiller } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
 import { rewriteQuickly, rulesFor } from "./site-regex";
@@ -101,15 +101,18 @@ export async function generateSiteStory(
   // The author's steps plan with the same entry that the narrator is told.
   const chance = Math.random();
   const tell = (options: TellingOptions) =>
-    narratorMessages(config, save, query, preferences, { random: () => chance, ...options });
+    narratorRequest(
+      told => narratorMessages(config, save, query, told, { random: () => chance, ...options }),
+      preferences,
+    );
   const workflow = await runWorkflow(config, rawAction, ask, name => connectionNamed(request, name), tell);
   const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
   const params = siteParams(config, preferences);
-  const messages = tell({ ...workflow, summary, summedFrom: firstSummed(earlier), onLore: request.onLore });
+  const story = tell({ ...workflow, summary, summedFrom: firstSummed(earlier), onLore: request.onLore });
 
   const { onChunk, onCut } = request;
-  const answer = await ask({ messages, isDialogue: true, params, maxTokens: params.max_tokens, onChunk, onCut });
+  const answer = await ask({ ...story, params, maxTokens: params.max_tokens, onChunk, onCut });
   return rewriteSiteText(config, answer.trim(), "ai", signal, startRegexWorker);
 }
 
@@ -125,7 +128,7 @@ async function runWorkflow(
   action: string,
   ask: Chat,
   connectionNamed: (name?: string) => string | undefined,
-  tell: (options: TellingOptions) => ModelMessage[],
+  tell: (options: TellingOptions) => ReturnType<typeof narratorRequest>,
 ): Promise<Pick<TellingOptions, "override" | "extra">> {
   const steps = config.workflow?.filter(step => step.enabled !== false) ?? [];
   const lastStep = steps.at(-1);
@@ -144,8 +147,7 @@ async function runWorkflow(
     const connectionId = connectionNamed(step.model);
     const output = await ask({
       ...(connectionId && { connectionId }),
-      messages: tell({ override: prompt }),
-      isDialogue: true,
+      ...tell({ override: prompt }),
     }).catch(nothingToAdd);
     if (output) inputs.set("prev", output);
     extra += `\n【步骤「${step.name || `步骤${index + 1}`}」输出】\n${inputs.get("prev")}`;

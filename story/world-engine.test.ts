@@ -398,6 +398,18 @@ describe("the native prompt", () => {
     expect(systemOf(told(10))).not.toContain("之前完成的事件");
   });
 
+  test.each([{}, { siteConfig: {} }])("has a short history for a small window %#", async book => {
+    const save = told(70, book);
+    for (const turn of save.turns) turn.text += "雾".repeat(200);
+    const chat = vi.fn<Chat>(async () => "灯亮了。");
+    await generateStory(save, "点灯", {}, { chat });
+    const { messages = [], brief = "" } = chat.mock.calls[0]?.[0] ?? {};
+    expect(messages[0]?.content.length).toBeGreaterThan(4000);
+    expect(brief.length).toBeLessThan(2500);
+    // What the dialogue loses to a small window stands here.
+    expect(brief).toContain("第61回合 码头：行动61；经过61");
+  });
+
   test("is told by the model, as long and as bold as the reader wants it, else the author", async () => {
     const params = { temperature: 0.4, max_tokens: 900 };
     const siteConfig = { memory_limit: 2, completion_params: params, model_name: "tide" };

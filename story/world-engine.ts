@@ -19,7 +19,13 @@ import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
 import { momentOf, tellMemories } from "./bond-memory";
 import { isCharacterCard } from "./book-kind";
-import { foreignLanguage, narratorMessages, type StoryPreferences } from "./narrator";
+import {
+  foreignLanguage,
+  narratorMessages,
+  narratorRequest,
+  type StoryPreferences,
+  type TellingOptions,
+} from "./narrator";
 import { aboutPerson, identityFiller, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { startOf } from "./plain-text";
@@ -336,8 +342,13 @@ export const knownBond = (bonds: Bond[], save: Save, characterId: string, indepe
   );
 
 /** The prompt that continues a story after a free action. */
-export const storyMessages = (save: Save, action: string, preferences: StoryPreferences = {}): ModelMessage[] =>
-  siteMessages(save, action, preferences) ?? narratorMessages(null, save, action, preferences);
+export const storyMessages = (
+  save: Save,
+  action: string,
+  preferences: StoryPreferences = {},
+  options: TellingOptions = {},
+): ModelMessage[] =>
+  siteMessages(save, action, preferences, options) ?? narratorMessages(null, save, action, preferences, options);
 
 /** With every message goes so much of what somebody went through with the player. */
 const LONGEST_MEMORY = 12_000;
@@ -408,9 +419,10 @@ export async function generateStory(
   const { chat, signal, onChunk, onCut } = request;
   const config = siteConfig(save.book) ?? {};
   const connectionId = tellingConnection(config, request);
-  const messages = storyMessages(save, action, preferences);
+  const chance = Math.random();
+  const tell = (told: StoryPreferences) => storyMessages(save, action, told, { random: () => chance });
   const params = siteParams(config, preferences);
-  const call = { messages, params, maxTokens: params.max_tokens, isDialogue: true };
+  const call = { ...narratorRequest(tell, preferences), params, maxTokens: params.max_tokens };
   return chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, ...call });
 }
 
