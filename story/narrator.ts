@@ -227,20 +227,30 @@ function dialogueOf(turns: Turn[], room: number, isCompact: boolean): { dialogue
   return { dialogue: dialogue.reverse(), leftOut: 0 };
 }
 
-/** The last fifty turns of a part of the story in a line each, and no more than there is room for. */
+/**
+ * The last fifty turns of a part of the story in a line each, and no more than there is room for. The first action stays:
+ * with it players say who they are and why they have come.
+ */
 function digestOf(turns: Turn[], start: number, end: number, room: number): string {
   const lines: string[] = [];
+  const [, beginning] = start === 0 ? turns.slice(0, end) : [];
+  const first = beginning ? lineOf(beginning, 2) : "";
+  room -= first.length;
   const latest = turns.slice(Math.max(start, end - 50), end).reverse();
-  for (const [index, { title, action, text }] of latest.entries()) {
-    const place = end - index;
-    // Only the first turn is an opening: of others a player has taken the action out.
-    const told = [inShort(action) || (place === 1 ? "开场" : ""), inShort(eventsIn(text))];
-    const line = `第${place}回合 ${title}：${told.filter(Boolean).join("；")}`;
+  for (const [index, turn] of latest.entries()) {
+    const line = lineOf(turn, end - index);
     room -= line.length;
     if (room < 0 && lines.length > 0) break;
     lines.push(line);
   }
+  if (first && !lines.includes(first)) lines.push(first);
   return lines.reverse().join("\n");
+}
+
+function lineOf({ title, action, text }: Turn, place: number): string {
+  // Only the first turn is an opening: of others a player has taken the action out.
+  const told = [inShort(action) || (place === 1 ? "开场" : ""), inShort(eventsIn(text))];
+  return `第${place}回合 ${title}：${told.filter(Boolean).join("；")}`;
 }
 
 /** What the author wrote down of the world, under a name or without one. */

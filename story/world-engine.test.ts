@@ -381,13 +381,13 @@ describe("the native prompt", () => {
       expect(systemOf(told(1, { language }))).toContain(`用${language}叙述`);
   });
 
-  test("tells recent turns in full and the fifty before them in a line each", () => {
+  test("tells recent turns in full, and in a line each the fifty before them and the first action", () => {
     const save = told(70);
     const messages = storyMessages(save, "点灯", { memory: 15 });
     const digest = systemOf(save).split("之前完成的事件（可按回合号核对）\n")[1]?.split("\n");
     expect(messages.slice(1, 3).map(message => message.content)).toEqual(["行动56", "经过56"]);
-    expect(digest).toHaveLength(50);
-    expect(digest?.[0]).toBe("第6回合 码头：行动6；经过6");
+    expect(digest).toHaveLength(51);
+    expect(digest?.slice(0, 2)).toEqual(["第2回合 码头：行动2；经过2", "第6回合 码头：行动6；经过6"]);
     expect(digest?.at(-1)).toBe("第55回合 码头：行动55；经过55");
     expect(systemOf(told(2), { memory: 1 })).toContain("第1回合 码头：开场；码头的正文");
     const long = told(2);
@@ -406,8 +406,8 @@ describe("the native prompt", () => {
     const { messages = [], brief = "" } = chat.mock.calls[0]?.[0] ?? {};
     expect(messages[0]?.content.length).toBeGreaterThan(4000);
     expect(brief.length).toBeLessThan(2500);
-    // What the dialogue loses to a small window stands here.
-    expect(brief).toContain("第61回合 码头：行动61；经过61");
+    // What the dialogue loses to a small window stands here, and so does the beginning.
+    for (const place of [2, 61]) expect(brief).toContain(`第${place}回合 码头：行动${place}；经过${place}`);
   });
 
   test("is told by the model, as long and as bold as the reader wants it, else the author", async () => {
