@@ -20,6 +20,8 @@ export interface StoryPreferences {
   length?: unknown;
   /** Characters of history. */
   context?: unknown;
+  /** Characters of what is noted of the story; all where it isn't set. */
+  notes?: number;
   temperature?: unknown;
   top_p?: unknown;
   top_k?: unknown;
@@ -71,7 +73,7 @@ export function narratorMessages(
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
-  const memory = memoryPrompt(save);
+  const memory = memoryPrompt(save, preferences.notes);
   const linesOf = (start: number, end: number) => digestOf(turns, start, end, room);
   const digest = options.summary
     ? [linesOf(0, options.summedFrom ?? 0), linesOf(turns.length - recent.length, firstTold)].filter(Boolean).join("\n")
@@ -186,8 +188,8 @@ const isArchivedEntry = (id: string): boolean =>
 export const memoryRounds = (book: Book, narration = book.narration, usual = 6): number =>
   siteConfig(book)?.memory_limit || numberOf(narration?.memoryBudget) || usual;
 
-/** The context with which a story is told where a model's window is small. */
-const BRIEF_CONTEXT = 1700;
+/** With so much of its past a story is told where a model's window is small. */
+const BRIEF_HISTORY = { context: 1300, notes: 1500 };
 
 /** What asks for a part of a story: in a small window its history is shorter, and leaves room for the answer. */
 export const narratorRequest = (
@@ -195,7 +197,7 @@ export const narratorRequest = (
   preferences: StoryPreferences,
 ): Pick<ChatRequest, "messages" | "brief" | "isDialogue"> => ({
   messages: tell(preferences),
-  brief: tell({ ...preferences, context: BRIEF_CONTEXT })[0]?.content,
+  brief: tell({ ...preferences, ...BRIEF_HISTORY })[0]?.content,
   isDialogue: true,
 });
 

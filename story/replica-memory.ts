@@ -34,16 +34,19 @@ export function withoutNotes(save: Save): SaveMemory {
   });
 }
 
-/** The memory as a part of the story's prompt; empty when there is nothing to remember. */
-export function memoryPrompt(save: Save): string {
+/** The memory as a part of the story's prompt, with the latest that there is room for; empty when there is nothing to remember. */
+export function memoryPrompt(save: Save, room = Infinity): string {
   const { summary, summary_on, world, world_on } = memoryOf(save);
   const relationships = world_on ? [world, relationshipPrompt(save)].filter(Boolean).join("\n") : "";
   const blocks = [
-    summary_on && summary && `【记忆总结】\n${summary}`,
-    relationships && `【人物关系网】\n${relationships}`,
+    summary_on && summary && `【记忆总结】\n${latestLines(summary, room / 2)}`,
+    relationships && `【人物关系网】\n${latestLines(relationships, room / 2)}`,
   ];
   return blocks.filter(Boolean).join("\n\n");
 }
+
+const latestLines = (text: string, room: number): string =>
+  text.length > room ? endOf(text, Math.floor(room)).replace(/^.*\n/, "") : text;
 
 /** The memory with the facts of a turn, whether the save has the turn already or gets it in the same write. */
 export function recordedMemory(save: Save, turn: Turn, source: MemoryRecord = memoryOf(save)): SaveMemory {

@@ -401,6 +401,10 @@ describe("the native prompt", () => {
   test.each([{}, { siteConfig: {} }])("has a short history for a small window %#", async book => {
     const save = told(70, book);
     for (const turn of save.turns) turn.text += "雾".repeat(200);
+    save.replicaMemory = {
+      summary_on: 1,
+      summary: save.turns.map((_, at) => `${at + 1}. 点了一盏灯。`.repeat(9)).join("\n"),
+    };
     const chat = vi.fn<Chat>(async () => "灯亮了。");
     await generateStory(save, "点灯", {}, { chat });
     const { messages = [], brief = "" } = chat.mock.calls[0]?.[0] ?? {};
