@@ -42,8 +42,8 @@ export interface ChatRequest {
   messages: ModelMessage[];
   /** What stands between the first message and the last may be left out, the oldest first, where a window is small. */
   isDialogue?: boolean;
-  /** What the first message says in a small window. */
-  brief?: string;
+  /** Gives what the first message says in a small window. */
+  brief?: () => string;
   connectionId?: string;
   signal?: AbortSignal;
   /** Receives the text as it arrives. */

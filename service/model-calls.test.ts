@@ -153,7 +153,7 @@ test("a first message too long for a model is said in short, and from then on at
     { role: "user" as const, content: "还记得吗？" },
   ];
   for (let letters = 0; letters < 2; letters++)
-    expect(await calls.chat({ messages: asked, brief: "雾", isDialogue: true })).toBe("记得。");
+    expect(await calls.chat({ messages: asked, brief: () => "雾", isDialogue: true })).toBe("记得。");
   expect(sizes).toEqual([900, 1, 1]);
 });
 

@@ -420,7 +420,8 @@ function withDirective(call: ChatRequest, directive: string): ChatRequest {
     return { ...call, messages: [{ role: "system", content: directive }, ...call.messages] };
   const directed = (told: string) => `${told}\n${directive}`;
   const messages = [{ ...first, content: directed(first.content) }, ...rest];
-  return { ...call, messages, brief: call.brief && directed(call.brief) };
+  const { brief } = call;
+  return { ...call, messages, brief: brief && (() => directed(brief())) };
 }
 
 function preferencesOf({ book, playOptions }: Save, body: Fields): StoryPreferences {

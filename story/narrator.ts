@@ -197,7 +197,7 @@ export const narratorRequest = (
   preferences: StoryPreferences,
 ): Pick<ChatRequest, "messages" | "brief" | "isDialogue"> => ({
   messages: tell(preferences),
-  brief: tell({ ...preferences, ...BRIEF_HISTORY })[0]?.content,
+  brief: () => tell({ ...preferences, ...BRIEF_HISTORY })[0]?.content ?? "",
   isDialogue: true,
 });
 

@@ -1,5 +1,5 @@
 import type { ModelMessage } from "../contract/bridge";
-import { INPUT_TOO_LONG, ONLY_THOUGHTS } from "../contract/chat";
+import { type ChatRequest, INPUT_TOO_LONG, ONLY_THOUGHTS } from "../contract/chat";
 
 export type DialogueWindows = ReturnType<typeof dialogueWindows>;
 
@@ -35,7 +35,7 @@ export function dialogueWindows() {
     model: string,
     messages: ModelMessage[],
     call: (messages: ModelMessage[]) => Promise<string>,
-    short?: ModelMessage[],
+    brief?: ChatRequest["brief"],
     triesLeft = 2,
   ): Promise<string> {
     try {
@@ -48,6 +48,7 @@ export function dialogueWindows() {
       const reason = error instanceof Error ? error.message : "";
       const isTooLong = reason.endsWith(INPUT_TOO_LONG);
       if (!isTooLong && !reason.endsWith(ONLY_THOUGHTS)) throw error;
+      const short = inBrief(messages, brief);
       if (!short && (messages.length < 3 || (triesLeft === 0 && !isTooLong)))
         throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
       if (isTooLong) noteEnding(model, lengthOf(messages));
@@ -77,17 +78,15 @@ export function dialogueWindows() {
       model: string,
       messages: ModelMessage[],
       call: (messages: ModelMessage[]) => Promise<string>,
-      brief?: string,
+      brief?: ChatRequest["brief"],
     ): Promise<string> {
       const { asked = 0, answersLeft = 0 } = endings.get(model) ?? {};
       const most = answersLeft > 0 ? asked * 0.75 : Infinity;
-      const [first, ...others] = messages;
-      const short: ModelMessage[] | undefined =
-        first && brief && brief.length < first.content.length ? [{ ...first, content: brief }, ...others] : undefined;
-      if (short && lengthOf(messages) > most) return this.ask(model, short, call);
+      const short = lengthOf(messages) > most && inBrief(messages, brief);
+      if (short) return this.ask(model, short, call);
       const room = most - lengthOf([...messages.slice(0, 1), ...messages.slice(-1)]);
       const isTooMuch = lengthOf(messages.slice(1, -1)) > room;
-      return ask(model, isTooMuch ? newest(messages, room) : messages, call, short);
+      return ask(model, isTooMuch ? newest(messages, room) : messages, call, brief);
     },
   };
 }
@@ -95,6 +94,12 @@ export function dialogueWindows() {
 const NO_ROOM = "模型一次读不下这里的设定和你写的内容，请写短一些、调大它的上下文长度，或换一个模型。";
 
 const lengthOf = (messages: ModelMessage[]) => messages.reduce((sum, { content }) => sum + content.length, 0);
+
+/** The same with a shorter first message, if there is one. */
+function inBrief([first, ...others]: ModelMessage[], brief?: ChatRequest["brief"]): ModelMessage[] | undefined {
+  const content = first && brief?.();
+  return content && content.length < first.content.length ? [{ ...first, content }, ...others] : undefined;
+}
 
 /** By its length: one long reply may outweigh all the others. */
 function newest(messages: ModelMessage[], room: number): ModelMessage[] {

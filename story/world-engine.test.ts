@@ -407,7 +407,8 @@ describe("the native prompt", () => {
     };
     const chat = vi.fn<Chat>(async () => "灯亮了。");
     await generateStory(save, "点灯", {}, { chat });
-    const { messages = [], brief = "" } = chat.mock.calls[0]?.[0] ?? {};
+    const { messages = [], brief: briefly } = chat.mock.calls[0]?.[0] ?? {};
+    const brief = briefly?.() ?? "";
     expect(messages[0]?.content.length).toBeGreaterThan(4000);
     expect(brief.length).toBeLessThan(2500);
     // What the dialogue loses to a small window stands here, and so does the beginning.

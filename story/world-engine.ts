@@ -402,7 +402,7 @@ export const bondRequest = (bond: Bond, text: string): ChatRequest => ({
   purpose: "bonds",
   isDialogue: true,
   messages: bondMessages(bond, text),
-  brief: roleOf(bond, text, BRIEF_MEMORY),
+  brief: () => roleOf(bond, text, BRIEF_MEMORY),
 });
 
 /**
