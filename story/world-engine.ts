@@ -352,7 +352,7 @@ export const storyMessages = (
 
 /** With every message goes so much of what somebody went through with the player. */
 const LONGEST_MEMORY = 12_000;
-/** The same for a model with a small window. */
+/** The same for a model with a small window. The world of a card's person has up to half of it. */
 const BRIEF_MEMORY = 2400;
 
 /** The latest letters that go with every message: always so many, and as many short ones as memories may be long. */
@@ -402,7 +402,7 @@ export const bondRequest = (bond: Bond, text: string): ChatRequest => ({
   purpose: "bonds",
   isDialogue: true,
   messages: bondMessages(bond, text),
-  brief: () => roleOf(bond, text, BRIEF_MEMORY),
+  brief: () => roleOf(bond, text, BRIEF_MEMORY - Math.min(bond.world?.length ?? 0, BRIEF_MEMORY / 2)),
 });
 
 /**
