@@ -492,6 +492,14 @@ test("a private chat knows the shared memories and the latest messages", () => {
     { role: "user", content: "54" },
     { role: "user", content: "[2027年1月24日 星期日 08:00] 在吗？" },
   ]);
+  bond.messages = [0, 40, 80].map(minute => ({
+    id: `${minute}`,
+    role: "user",
+    text: "嗯",
+    at: new Date(2027, 0, 2, 22, minute).toISOString(),
+  }));
+  const marked = bondMessages(bond, "嗯", new Date(2027, 0, 1).toISOString()).map(({ content }) => content[0] === "[");
+  expect(marked, "in a long talk, and where a clock was set back").toEqual([false, true, false, true, true]);
   save.book.language = "English";
   expect(bondMessages(invite([], save, "cheng"), "Hi")[0]?.content).toMatch(/^请用English扮演阿澄和/);
 });

@@ -381,20 +381,27 @@ function roleOf(bond: Bond, text: string, room: number): string {
   return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。对方消息前的方括号里是发出的时间，你的回复不写时间。共同记忆：\n${shared || "无"}。身份细节：${details}`;
 }
 
-/** After so long a pause a model is told what time it is. */
-const PAUSE_MS = 3_600_000;
+/** After so long a model is told again what time it is. */
+const TIME_HOLDS_MS = 3_600_000;
 
 /** The prompt that goes on with a private chat. */
 export function bondMessages(bond: Bond, text: string, at = stamp()): ModelMessage[] {
-  let before = 0;
-  const letters = [...lettersOf(bond), { role: "user" as const, text, at }].map(({ role, text, at = "" }) => {
-    if (role !== "user") return { role, content: text };
+  let told = 0;
+  const fromPlayer = (text: string, at = ""): ModelMessage => {
     const time = Date.parse(at);
-    const isLater = time - before > PAUSE_MS;
-    before = time || before;
-    return { role, content: isLater ? `[${momentOf(at)}] ${text}` : text };
-  });
-  return sendableMessages([{ role: "system", content: roleOf(bond, text, LONGEST_MEMORY) }, ...letters]);
+    // The clock may have been set back.
+    const isNews = Math.abs(time - told) > TIME_HOLDS_MS;
+    if (isNews) told = time;
+    return { role: "user", content: isNews ? `[${momentOf(at)}] ${text}` : text };
+  };
+  const letters = lettersOf(bond).map(({ role, text, at }) =>
+    role === "user" ? fromPlayer(text, at) : { role, content: text },
+  );
+  return sendableMessages([
+    { role: "system", content: roleOf(bond, text, LONGEST_MEMORY) },
+    ...letters,
+    fromPlayer(text, at),
+  ]);
 }
 
 /** What asks a model for somebody's answer. */
