@@ -500,6 +500,9 @@ test("a private chat knows the shared memories and the latest messages", () => {
   }));
   const marked = bondMessages(bond, "嗯", new Date(2027, 0, 1).toISOString()).map(({ content }) => content[0] === "[");
   expect(marked, "in a long talk, and where a clock was set back").toEqual([false, true, false, true, true]);
+  const at = new Date(2027, 0, 2, 9).toISOString();
+  bond.messages = [{ id: "letter", role: "assistant", kind: "letter", text: "明天点灯。", at }];
+  expect(bondMessages(bond, "来。")[1]?.content).toMatch(/^\[2027年1月2日 星期六 09:00\] .*信/);
   save.book.language = "English";
   expect(bondMessages(invite([], save, "cheng"), "Hi")[0]?.content).toMatch(/^请用English扮演阿澄和/);
 });

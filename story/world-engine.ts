@@ -394,9 +394,10 @@ export function bondMessages(bond: Bond, text: string, at = stamp()): ModelMessa
     if (isNews) told = time;
     return { role: "user", content: isNews ? `[${momentOf(at)}] ${text}` : text };
   };
-  const letters = lettersOf(bond).map(({ role, text, at }) =>
+  const letters = lettersOf(bond).flatMap(({ role, text, at, kind }) => [
+    ...(kind === "letter" ? [fromPlayer("（你主动给对方写了一封信：）", at)] : []),
     role === "user" ? fromPlayer(text, at) : { role, content: text },
-  );
+  ]);
   return sendableMessages([
     { role: "system", content: roleOf(bond, text, LONGEST_MEMORY) },
     ...letters,
