@@ -52,6 +52,9 @@ export function momentOf(time = ""): string {
   return `${day} 星期${"日一二三四五六"[moment.getDay()]} ${hour}:${minute}`;
 }
 
+/** A model may copy the time that stands before what it is told. */
+export const withoutMoment = (reply: string): string => reply.trimStart().replace(/^\[\d+年[^\]]*\]\s*/, "");
+
 const CORRECTED = "（这一段由对方更正过，与别处不同时以此为准）";
 
 /** A line for each of so many signs that are told word for word. */
