@@ -1,4 +1,4 @@
-import type { Bond, BondMemory } from "../contract/library";
+import type { Bond, BondMemory, BondMessage } from "../contract/library";
 import { endOf, inShort } from "./plain-text";
 
 /** Memories that hold a scene: what the story tells, or what the player made of it. */
@@ -41,6 +41,14 @@ export function tellMemories(
     ...story,
     ...(latest.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...latest] : []),
   ].join("\n");
+}
+
+/** What repeats a message, and is told only with it. Not what is a memory of its own. */
+export function answerTo({ messages, memories }: Bond, id: string): BondMessage | undefined {
+  const place = messages.findIndex(message => message.id === id);
+  const next = messages[place + 1];
+  const isAnswer = messages[place]?.role === "user" && next?.role === "assistant" && next.kind !== "letter";
+  return isAnswer && !memories.some(({ messageId }) => messageId === next.id) ? next : undefined;
 }
 
 /** A model has no clock: without the day, what was 明天 last week would still be to come. Empty where it isn't known. */

@@ -17,7 +17,7 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
-import { momentOf, tellMemories } from "./bond-memory";
+import { answerTo, momentOf, tellMemories } from "./bond-memory";
 import { isCharacterCard } from "./book-kind";
 import {
   foreignLanguage,
@@ -356,8 +356,11 @@ const LONGEST_MEMORY = 12_000;
 const BRIEF_MEMORY = 2400;
 
 /** The latest letters that go with every message: always so many, and as many short ones as memories may be long. */
-function lettersOf({ messages }: Bond): BondMessage[] {
-  const told = messages.filter(message => !message.excluded);
+function lettersOf(bond: Bond): BondMessage[] {
+  const { messages } = bond;
+  const excluded = messages.filter(message => message.excluded);
+  const untold = new Set([...excluded, ...excluded.map(({ id }) => answerTo(bond, id))]);
+  const told = messages.filter(message => !untold.has(message));
   let room = LONGEST_MEMORY;
   const tooOld = told.findLastIndex(({ text }) => {
     room -= text.length;

@@ -1,4 +1,5 @@
 import type { Bond, BondMemory, BondMessage } from "../../contract/library";
+import { answerTo } from "../../story/bond-memory";
 import { endOf, startOf } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 
@@ -47,8 +48,9 @@ export function removeMemory(bond: Bond, id: string, withItsMessage: boolean): C
   const { messageId } = find(bond, id);
   const memories = bond.memories.filter(memory => memory.id !== id);
   if (!messageId) return { memories };
-  const { messages } = withMessage(bond, messageId, true);
-  return { memories, messages: withItsMessage ? messages.filter(message => message.id !== messageId) : messages };
+  if (!withItsMessage) return { memories, ...withMessage(bond, messageId, true) };
+  const { messages } = withMessage(bond, answerTo(bond, messageId)?.id, true);
+  return { memories, messages: messages.filter(message => message.id !== messageId) };
 }
 
 /** Keeps a message as a memory. Nothing changes when another dialog has done so meanwhile. */
@@ -92,23 +94,9 @@ const withMemory = (bond: Bond, id: string, fields: Partial<BondMemory>): Change
   memories: bond.memories.map(memory => (memory.id === id ? { ...memory, ...fields } : memory)),
 });
 
-/** An answer repeats what it answers, so both are told, or neither. */
-function withMessage(bond: Bond, id: string, excluded: boolean): { messages: BondMessage[] } {
-  const answer = answerTo(bond, id);
-  return {
-    messages: bond.messages.map(message =>
-      message.id === id || message === answer ? { ...message, excluded } : message,
-    ),
-  };
-}
-
-/** Not one that is a memory of its own. */
-function answerTo(bond: Bond, id: string): BondMessage | undefined {
-  const place = bond.messages.findIndex(message => message.id === id);
-  const next = bond.messages[place + 1];
-  const isAnswer = bond.messages[place]?.role === "user" && next?.role === "assistant" && next.kind !== "letter";
-  return isAnswer && !memoryOf(bond, next.id) ? next : undefined;
-}
+const withMessage = (bond: Bond, id: string | undefined, excluded: boolean): { messages: BondMessage[] } => ({
+  messages: bond.messages.map(message => (message.id === id ? { ...message, excluded } : message)),
+});
 
 /** An author's few words for one meeting of the first world, each with the sentence on which its answer rests. */
 const reunionLines: [question: string, answer: string, evidence: string][] = [

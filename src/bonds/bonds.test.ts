@@ -104,6 +104,19 @@ test("a memory and the message that it was kept from go out together, and a corr
   expect([bond.messages, bond.memories.length]).toEqual([[{ ...answer, excluded: true }], 1]);
 });
 
+test("an answer that was taken out stays out when its question comes back", () => {
+  const bond = met();
+  const question = { id: "m", role: "user" as const, text: "下次我带灯来。" };
+  const answer = { id: "n", role: "assistant" as const, text: "我怕绿灯。" };
+  bond.messages = [question, answer];
+  for (const message of bond.messages) Object.assign(bond, keepMessage(bond, message, message.text));
+  const [asked = "", answered = ""] = bond.memories.slice(-2).map(({ id }) => id);
+  Object.assign(bond, removeMemory(bond, answered, false));
+  for (let times = 0; times < 2; times++) Object.assign(bond, toggleCitation(bond, asked));
+  expect(prompt(bond)).toContain("带灯来");
+  expect(prompt(bond)).not.toContain("绿灯");
+});
+
 test("the author's lines hold as long as the meeting is remembered, and a trait quotes it word for word", () => {
   const bond = met();
   expect(availableReunion(bond)).toHaveLength(2);
