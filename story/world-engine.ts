@@ -26,7 +26,7 @@ import {
   type StoryPreferences,
   type TellingOptions,
 } from "./narrator";
-import { aboutPerson, identityFiller, playerOf } from "./people";
+import { aboutPerson, identityFiller, personOfCard, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { startOf } from "./plain-text";
 import { branchMemory } from "./replica-memory";
@@ -308,7 +308,7 @@ export function invite(
     inviteTurn: anchor.id,
     inviteTitle: anchor.title,
     language: save.book.language,
-    world: worldOfCard(save),
+    world: worldOfCard(save, character),
     identityFields: cloneTree(save.identityFields ?? []),
     origin: { turnId: turn.id, title: turn.title, encounter, excerpt: turn.text },
     memories: [
@@ -324,9 +324,9 @@ export function invite(
   return bond;
 }
 
-/** What the person of a card knows of their world. That of a story may hold what its people don't know. */
-function worldOfCard(save: Save): string {
-  if (!isCharacterCard(save.book)) return "";
+/** What the person of a card knows of their world. It may hold what others don't know, as that of a story may. */
+function worldOfCard(save: Save, { id }: Character): string {
+  if (!isCharacterCard(save.book) || personOfCard(save.book)?.id !== id) return "";
   const fill = identityFiller(save);
   const entries = (siteConfig(save.book)?.world_book ?? [])
     .filter(({ content }) => content)

@@ -202,10 +202,14 @@ test("of every scene that is chosen for a card something is on it", () => {
   expect(shared.length).toBeLessThanOrEqual(4000);
 });
 
-test("the person of a card knows their world also in a private chat", () => {
+test("the person of a card, and nobody else, knows their world also in a private chat", () => {
   const config = { pre_prompt: "旧书摊主", world_book: [{ name: "沈棠", content: "沈砚的妹妹。" }] };
   const { book } = importCardConfig(JSON.stringify({ name: "沈砚", char_card: true, config }));
-  expect(prompt(invite([], startSave(book, "一", "旅人"), "lead"))).toContain("旧书摊主\\n「沈棠」：沈砚的妹妹。");
+  const save = startSave(book, "一", "旅人");
+  expect(prompt(invite([], save, "lead"))).toContain("旧书摊主\\n「沈棠」：沈砚的妹妹。");
+  save.localCharacters = [{ id: "li", name: "李四", description: "" }];
+  save.turns[0]?.encounters.push("li");
+  expect(prompt(invite([], save, "li"))).not.toContain("妹妹");
 });
 
 test("a changed card gets the first free version, and comes back from its own file", () => {
