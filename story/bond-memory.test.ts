@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { BondMemory } from "../contract/library";
-import { tellMemories } from "./bond-memory";
+import { tellMemories, tellTimes } from "./bond-memory";
 
 const scene = (text: string, fields: Partial<BondMemory> = {}): BondMemory => ({
   id: text,
@@ -71,4 +71,23 @@ test("of a long story those scenes are told whole that are new or have to do wit
   expect(isWhole(tellingOf("今天冷吗？"), 20)).toBe(false);
   expect(asked.some(line => line.startsWith("第45夜") && line.length < 100)).toBe(true);
   expect(asked.join("").length).toBeLessThan(7000);
+});
+
+test("of a talk it is told when it began, and of a letter when it was written, also where a clock was set back", () => {
+  const moments = [
+    [2, 22, 0, "明天拔牙。"],
+    [2, 22, 40, "嗯"],
+    [2, 23, 20, "睡吧"],
+    [5, 9, 0, "我给你写信。"],
+    [1, 9, 0, "早"],
+  ] as const;
+  const letters = moments.map(([day, hour, minute, text]) => ({
+    id: text,
+    role: "user" as const,
+    text,
+    at: `${new Date(2027, 0, day, hour, minute)}`,
+  }));
+  expect(tellTimes([{ id: "old", role: "user", text: "旧" }, ...letters], new Date(2027, 0, 24, 8, 30))).toBe(
+    "现在是2027年1月24日 星期日 08点多；「明天拔牙。」说于2027年1月2日 星期六 22:00；「我给你写信。」说于2027年1月5日 星期二 09:00；「早」说于2027年1月1日 星期五 09:00。",
+  );
 });

@@ -1,5 +1,5 @@
 import type { Bond, BondMemory, BondMessage } from "../contract/library";
-import { endOf, inShort } from "./plain-text";
+import { endOf, inShort, startOf } from "./plain-text";
 
 /** Memories that hold a scene: what the story tells, or what the player made of it. */
 const isScene = ({ source }: BondMemory): boolean => source === "相遇" || source === "存档回合";
@@ -51,17 +51,35 @@ export function answerTo({ messages, memories }: Bond, id: string): BondMessage 
   return isAnswer && !memories.some(({ messageId }) => messageId === next.id) ? next : undefined;
 }
 
-/** A model has no clock: without the day, what was 明天 last week would still be to come. Empty where it isn't known. */
-export function momentOf(time = ""): string {
+/** So long after one letter the next belongs to another talk. */
+const PAUSE_MS = 3_600_000;
+const MOST_TALKS = 20;
+
+/** A model has no clock: without the day, what was 明天 last week would still be to come. */
+export function tellTimes(letters: BondMessage[], now: Date): string {
+  let before = 0;
+  const talks = letters.flatMap(({ text, at = "" }) => {
+    const time = Date.parse(at);
+    // A clock may have been set back.
+    const isLater = Math.abs(time - before) > PAUSE_MS;
+    before = time || before;
+    return isLater ? `「${startOf(text, 12)}」说于${momentOf(at)}` : [];
+  });
+  // A service that still knows what it has read needn't read it anew within the hour.
+  return `现在是${momentOf(now).replace(/:.*/, "点多")}${talks
+    .slice(-MOST_TALKS)
+    .map(talk => `；${talk}`)
+    .join("")}。`;
+}
+
+/** Empty where it isn't known. */
+function momentOf(time: Date | string = ""): string {
   const moment = new Date(time);
   if (Number.isNaN(moment.getTime())) return "";
   const [hour, minute] = [moment.getHours(), moment.getMinutes()].map(number => String(number).padStart(2, "0"));
   const day = `${moment.getFullYear()}年${moment.getMonth() + 1}月${moment.getDate()}日`;
   return `${day} 星期${"日一二三四五六"[moment.getDay()]} ${hour}:${minute}`;
 }
-
-/** A model may copy the time that stands before what it is told. */
-export const withoutMoment = (reply: string): string => reply.trimStart().replace(/^\[\d+年[^\]]*\]\s*/, "");
 
 const CORRECTED = "（这一段由对方更正过，与别处不同时以此为准）";
 

@@ -478,31 +478,15 @@ test("a private chat knows the shared memories and the latest messages", () => {
     ...(index >= 52 && { at: new Date(2027, 0, 2, 22, index).toISOString() }),
     excluded: index >= 55,
   }));
-  const messages = bondMessages(bond, "在吗？", new Date(2027, 0, 24, 8).toISOString());
+  const messages = bondMessages(bond, "在吗？", new Date(2027, 0, 24, 8));
   expect(messages[0]?.content).toBe(
-    "请用中文扮演阿澄和对方私下交谈。人物资料：守灯人。怕黑。对方在故事里的身份：旅人。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。对方消息前的方括号里是发出的时间，你的回复不写时间。共同记忆：\n无。身份细节：姓名=林舟",
+    "请用中文扮演阿澄和对方私下交谈。人物资料：守灯人。怕黑。对方在故事里的身份：旅人。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。现在是2027年1月24日 星期日 08点多；「52」说于2027年1月2日 星期六 22:52。共同记忆：\n无。身份细节：姓名=林舟",
   );
   expect(messages).toHaveLength(42);
   expect(messages[1]?.content).toMatch(/^15 /);
   for (const message of bond.messages) message.text = message.text.trim();
   expect(bondMessages(bond, "在吗？")[1]?.content, "short ones all have room").toBe("0");
-  expect(messages.slice(-4)).toEqual([
-    { role: "user", content: "[2027年1月2日 星期六 22:52] 52" },
-    { role: "assistant", content: "53" },
-    { role: "user", content: "54" },
-    { role: "user", content: "[2027年1月24日 星期日 08:00] 在吗？" },
-  ]);
-  bond.messages = [0, 40, 80].map(minute => ({
-    id: `${minute}`,
-    role: "user",
-    text: "嗯",
-    at: new Date(2027, 0, 2, 22, minute).toISOString(),
-  }));
-  const marked = bondMessages(bond, "嗯", new Date(2027, 0, 1).toISOString()).map(({ content }) => content[0] === "[");
-  expect(marked, "in a long talk, and where a clock was set back").toEqual([false, true, false, true, true]);
-  const at = new Date(2027, 0, 2, 9).toISOString();
-  bond.messages = [{ id: "letter", role: "assistant", kind: "letter", text: "明天点灯。", at }];
-  expect(bondMessages(bond, "来。")[1]?.content).toMatch(/^\[2027年1月2日 星期六 09:00\] .*信/);
+  expect(messages.at(-1)).toEqual({ role: "user", content: "在吗？" });
   save.book.language = "English";
   expect(bondMessages(invite([], save, "cheng"), "Hi")[0]?.content).toMatch(/^请用English扮演阿澄和/);
 });

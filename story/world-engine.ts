@@ -17,7 +17,7 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
-import { answerTo, momentOf, tellMemories } from "./bond-memory";
+import { answerTo, tellMemories, tellTimes } from "./bond-memory";
 import { isCharacterCard } from "./book-kind";
 import {
   foreignLanguage,
@@ -370,43 +370,23 @@ function lettersOf(bond: Bond): BondMessage[] {
 }
 
 /** Who somebody is to be in a private chat, and what they remember when they are asked something. */
-function roleOf(bond: Bond, text: string, room: number): string {
+function roleOf(bond: Bond, text: string, room: number, now = new Date()): string {
   const { character, identity, identityFields = [], world = "" } = bond;
   const about = [aboutPerson(character), startOf(world, room)].filter(Boolean).join("\n");
-  const asked = [
-    ...lettersOf(bond)
-      .slice(-2)
-      .map(letter => letter.text),
-    text,
-  ].join("\n");
+  const letters = lettersOf(bond);
+  const asked = [...letters.slice(-2).map(letter => letter.text), text].join("\n");
   const shared = tellMemories(bond, asked, room);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。对方消息前的方括号里是发出的时间，你的回复不写时间。共同记忆：\n${shared || "无"}。身份细节：${details}`;
+  return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。${tellTimes(letters, now)}共同记忆：\n${shared || "无"}。身份细节：${details}`;
 }
-
-/** After so long a model is told again what time it is. */
-const TIME_HOLDS_MS = 3_600_000;
 
 /** The prompt that goes on with a private chat. */
-export function bondMessages(bond: Bond, text: string, at = stamp()): ModelMessage[] {
-  let told = 0;
-  const fromPlayer = (text: string, at = ""): ModelMessage => {
-    const time = Date.parse(at);
-    // The clock may have been set back.
-    const isNews = Math.abs(time - told) > TIME_HOLDS_MS;
-    if (isNews) told = time;
-    return { role: "user", content: isNews ? `[${momentOf(at)}] ${text}` : text };
-  };
-  const letters = lettersOf(bond).flatMap(({ role, text, at, kind }) => [
-    ...(kind === "letter" ? [fromPlayer("（你主动给对方写了一封信：）", at)] : []),
-    role === "user" ? fromPlayer(text, at) : { role, content: text },
+export const bondMessages = (bond: Bond, text: string, now = new Date()): ModelMessage[] =>
+  sendableMessages([
+    { role: "system", content: roleOf(bond, text, LONGEST_MEMORY, now) },
+    ...lettersOf(bond).map(({ role, text }) => ({ role, content: text })),
+    { role: "user", content: text },
   ]);
-  return sendableMessages([
-    { role: "system", content: roleOf(bond, text, LONGEST_MEMORY) },
-    ...letters,
-    fromPlayer(text, at),
-  ]);
-}
 
 /** What asks a model for somebody's answer. */
 export const bondRequest = (bond: Bond, text: string): ChatRequest => ({

@@ -1,7 +1,6 @@
 import type { Bond, BondMessage } from "../../contract/library";
 import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
-import { withoutMoment } from "../../story/bond-memory";
 import { bondRequest, stamp, uid } from "../../story/world-engine";
 import { type Reply, workOf } from "./bonds-page";
 
@@ -37,14 +36,14 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
   try {
     const onChunk = (delta: string) => {
       // Before its first word a model may write line breaks, which are nothing to keep when it stops there.
-      reply.text = withoutMoment(reply.text + delta);
+      reply.text = (reply.text + delta).trimStart();
       bond.replyDraft = reply.text;
       onText?.(reply.text);
       if (now() - savedAt <= PARTIAL_SAVE_MS) return;
       savedAt = now();
       ctx.save(bond).catch(() => {});
     };
-    const answer = withoutMoment(await ctx.api.chat({ ...bondRequest(bond, text), signal, onChunk }));
+    const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal, onChunk });
     if (signal.aborted) return;
     bond.replyDraft = answer;
     // What was dictated meanwhile is not part of what was sent.
@@ -68,7 +67,7 @@ export async function companionChat(ctx: Context, bond: Bond, text: string, abor
   begin(bond, abort).isElsewhere = true;
   try {
     const { signal } = abort;
-    const answer = withoutMoment(await ctx.api.chat({ ...bondRequest(bond, text), signal }));
+    const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal });
     if (signal.aborted || bond.archived || !ctx.db.bonds.includes(bond)) throw new Error("对话已结束。");
     const at = stamp();
     await ctx.writes.turn(writes =>

@@ -51,7 +51,7 @@ test("a reply lands with the person it was written to, and words dictated meanwh
     expect([replyTo(bond)?.text, bond.replyDraft]).toEqual(["五点", "五点"]);
     await expect(companionChat(ctx, bond, "在吗", new AbortController())).rejects.toThrow("这位角色正在回复，请稍候。");
     bond.draft += "带灯吗？";
-    return "[2027年1月2日 星期六 22:05] 五点四十。";
+    return "五点四十。";
   });
   await sendDraft(ctx, bond);
   expect(bond.messages.map(({ text }) => text)).toEqual(["潮几点？", "五点四十。"]);

@@ -5,7 +5,6 @@ import { numberField, tick } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { withoutMoment } from "../../story/bond-memory";
 import { cardName } from "../../story/people";
 import { wholeSentences } from "../../story/plain-text";
 import { bondRequest, stamp, uid } from "../../story/world-engine";
@@ -120,7 +119,7 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const maxTokens = schedule.tokens + ROOM_FOR_THOUGHTS;
   let answer: string;
   try {
-    answer = withoutMoment(await api.chat({ ...bondRequest(bond, request(schedule.tokens)), maxTokens, onCut }));
+    answer = await api.chat({ ...bondRequest(bond, request(schedule.tokens)), maxTokens, onCut });
   } catch (error) {
     if (failureText(error) !== MODEL_LOADING) throw error;
     // Nothing was written or paid for: the next check asks again, unless the schedule is another one now.
