@@ -41,10 +41,10 @@ function readSection(section: string, at: number, all: string[]): (value: number
   const condition = /\[([<>=]+)(-?[\d.]+)\]/.exec(section);
   const relations = condition?.[1] ?? (at === 0 && all.length > 1 ? ">=" : "<=>");
   const limit = Number(condition?.[2] ?? 0);
-  const words = section.replace(BESIDE_DIGITS, "$1$2$3").trim();
+  const words = section.replace(BESIDE_DIGITS, (_all, ...texts) => veiled(texts.slice(0, 3).join(""))).trim();
   const code = section.replace(BESIDE_DIGITS, (_all, text, sign) => ((text ?? sign) === "." ? "|" : ""));
   // Fractions and telephone numbers have signs among their digits, and are told as they are stored.
-  const parts = /^\+?([^0#?.]*)[0#?.][0#?.,]*((?![.,])[^0#?]*)$/.exec(words);
+  const parts = /^\+?([^0#?.]*)[0#?.][0#?.,]*((?![.,\ue000-\ue0ff])[^0#?]*)$/.exec(words);
   const [, before = "", behind = ""] = parts ?? [];
   // Numbers of contracts and staff begin with zeros.
   const width = /^0{0,15}/.exec(code)?.[0].length ?? 0;
@@ -55,15 +55,24 @@ function readSection(section: string, at: number, all: string[]): (value: number
   const isStored = !parts || (!before && !behind && width < 2 && power === 0);
   return value => {
     if (!relations.includes(value < limit ? "<" : value > limit ? ">" : "=")) return undefined;
-    if (condition && !/[0#?]/.test(code)) return words;
+    if (condition && !/[0#?]/.test(code)) return unveiled(words);
     if (isStored || Number.isNaN(value)) return "";
     const size = Number((Math.abs(value) * 10 ** power).toPrecision(MOST_FIGURES));
     const figures = String(size).padStart(width, "0");
-    if (value >= 0) return before + figures + behind;
+    if (value >= 0) return unveiled(before + figures + behind);
     // A red one may have no sign, and another one brackets.
-    return `-${before.replace(/[-(]/g, "")}${figures}${behind.replace(")", "")}`;
+    return unveiled(`-${before.replace(/[-(]/g, "")}${figures}${behind.replace(")", "")}`);
   };
 }
+
+const VEIL = 0xe000;
+
+/** The words "YG10" before digits have no place for one. A point alone may stand among them. */
+const veiled = (text: string): string =>
+  text === "." ? text : text.replace(/[0#?.]/g, sign => String.fromCharCode(sign.charCodeAt(0) + VEIL));
+
+const unveiled = (text: string): string =>
+  text.replace(/[\ue000-\ue0ff]/g, sign => String.fromCharCode(sign.charCodeAt(0) - VEIL));
 
 /** Days are counted from the end of 1899, and in some files from 1904. */
 const DAY_1970 = 25_569;
