@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { extract } from "./extract-text";
 import { archive, word, words } from "./fixtures";
+import { readDocument } from "./read-document";
 
 const documents: [what: string, body: string, text: string][] = [
   [
@@ -69,6 +70,15 @@ test("clauses that were deleted or moved away while changes were recorded have n
     ].join("")}<w:tr><w:tc>${clause("", "<w:del/>")}</w:tc><w:tc>${clause(words("甲"))}</w:tc></w:tr></w:body>`,
   });
   expect(await extract(contract, "a.docx")).toBe("1. 标的\n2. 付款期限\n3. 违约\n\t4. 甲");
+});
+
+test("a chapter's title that was deleted while changes were recorded makes no title of the text behind it", async () => {
+  const title = `<w:p><w:pPr><w:pStyle w:val="1"/><w:rPr><w:del/></w:rPr></w:pPr></w:p>`;
+  const manuscript = await archive({
+    "word/styles.xml": `<w:style w:styleId="1"><w:name w:val="heading 1"/></w:style>`,
+    "word/document.xml": `<w:body>${title}<w:p>${words("她推开门。")}</w:p></w:body>`,
+  });
+  expect(await readDocument(manuscript, true)).toBe("她推开门。");
 });
 
 test("a Word document's notes stand where they are referred to", async () => {

@@ -68,7 +68,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         const paragraph = joined ?? { text: "", level: 0 };
         if (!joined) paragraphs.push(paragraph);
         joined = undefined;
-        open.push(Object.assign(paragraph, { isOpenEnded: false }));
+        open.push(Object.assign(paragraph, { level: 0, isOpenEnded: false }));
       } else if (name === "w:pPr") {
         place = {};
         isInLook = true;
