@@ -83,11 +83,11 @@ test("a chapter's title that was deleted while changes were recorded makes no ti
 
 test("a Word document's notes stand where they are referred to", async () => {
   const document = await archive({
-    "word/footnotes.xml": `<w:footnotes><w:footnote w:id="-1"><w:p/></w:footnote><w:footnote w:id="2"><w:p>${words(" 不含税")}</w:p></w:footnote></w:footnotes>`,
+    "word/footnotes.xml": `<w:footnotes><w:footnote w:id="-1"><w:p/></w:footnote><w:footnote w:id="2"><w:p>${words(" 税 3")}<w:r><w:noBreakHyphen/></w:r>${words("5%")}</w:p></w:footnote></w:footnotes>`,
     "word/endnotes.xml": `<w:endnotes><w:endnote w:id="2"><w:p>${words("港务局")}</w:p></w:endnote></w:endnotes>`,
     "word/document.xml": `<w:p>${words("2000")}<w:r><w:footnoteReference w:id="2"/></w:r>${words(" 元")}<w:r><w:endnoteReference w:id="2"/></w:r></w:p><w:p>${words("完")}</w:p>`,
   });
-  expect(await extract(document, "a.docx")).toBe("2000（注：不含税） 元（注：港务局）\n完");
+  expect(await extract(document, "a.docx")).toBe("2000（注：税 3-5%） 元（注：港务局）\n完");
 });
 
 test("a Word document that was saved on the web", async () => {

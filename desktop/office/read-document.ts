@@ -16,6 +16,12 @@ const LONGEST_CELL = 200;
 /** Forms have tables within tables, but not many. */
 const DEEPEST_TABLE = 5;
 
+/**
+ * The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are none,
+ * and an earlier look of a paragraph is past.
+ */
+const UNREAD = ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange"];
+
 interface Paragraph {
   text: string;
   /** Of a heading, from 1. */
@@ -58,9 +64,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   /** Of the open tables. */
   const rows: Cell[][] = [];
   await readXml(body, {
-    // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
-    // none, and an earlier look of a paragraph is past.
-    skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange"],
+    skip: UNREAD,
     open({ name, attributes }) {
       for (const text of takeDrawing(drawings, attributes)) paragraphs.push({ text, level: 0 });
       write(signOf(name, attributes));
@@ -159,17 +163,18 @@ async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string
   for (const [part, xml] of parts) {
     if (!/^word\/(?:foot|end)notes/.test(part)) continue;
     await readXml(xml, {
-      skip: ["mc:Fallback", "w:moveFrom"],
+      skip: [...UNREAD, "w:del", "w:moveFrom"],
       open({ name, attributes }) {
         if (NOTE.test(name)) id = `${name}Reference${attributes["w:id"]}`;
+        text += signOf(name, attributes);
       },
       text(words, name) {
-        if (name === "w:t") text += words;
+        if (name === "w:t" || name === "m:t") text += words;
       },
       close(name) {
-        if (name === "w:p") text += " ";
+        text += name === "w:p" ? " " : signBehind(name);
         if (!NOTE.test(name)) return;
-        if (text.trim()) notes.set(id, `（注：${text.trim()}）`);
+        if (text.trim()) notes.set(id, `（注：${text.replace(/\s+/g, " ").trim()}）`);
         text = "";
       },
     });
