@@ -25,8 +25,9 @@ export function signOf(name: string, attributes: Record<string, string>): string
   return FORMULA_PARTS.get(name) ?? "";
 }
 
-/** What ends it. Equations one below the other would run together. */
-export const signBehind = (name: string): string => (FORMULA_PARTS.has(name) ? ")" : name === "m:e" ? " " : "");
+/** What ends it. Equations one below the other would run together, and the third root of 27 would be one of 327. */
+export const signBehind = (name: string): string =>
+  FORMULA_PARTS.has(name) ? ")" : /^m:(?:e|deg|lim)$/.test(name) ? " " : "";
 
 /** Nothing for mere ornaments. */
 function symbolOf(typeface = "", number = ""): string {
