@@ -66,7 +66,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   await readXml(body, {
     skip: UNREAD,
     open({ name, attributes }) {
-      for (const text of takeDrawing(drawings, attributes)) paragraphs.push({ text, level: 0 });
+      if (!gone) for (const text of takeDrawing(drawings, attributes)) paragraphs.push({ text, level: 0 });
       write(signOf(name, attributes));
       if (name === "w:p") {
         const paragraph = joined ?? { text: "", level: 0 };
