@@ -92,4 +92,4 @@ async function unpack(data: Buffer, size: number, most: number): Promise<Buffer>
 export const inNaturalOrder = (parts: Map<string, Buffer>): [string, Buffer][] =>
   [...parts].sort(([a], [b]) => a.localeCompare(b, "en", { numeric: true }));
 
-export const numberIn = (member: string): string => /(\d+)\.xml$/.exec(member)?.[1] ?? "";
+export const numberIn = (member: string): string => /(?<!\d)(\d+)\.xml$/.exec(member)?.[1] ?? "";

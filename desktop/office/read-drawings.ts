@@ -35,6 +35,7 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
   const paragraphs: string[] = [];
   const write = (text: string) => paragraphs.push((paragraphs.pop() ?? "") + text);
   // A table's row is one line. Left out, an empty cell would put the amounts behind it under other headings.
+  // Behind it begins the next one: forged files close thousands around one long text.
   const join = (from: number, sign: string) => paragraphs.push(paragraphs.splice(from).join(sign));
   let row = 0;
   let cell = 0;
@@ -49,8 +50,8 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
     },
     text: (text, name) => name === "a:t" && write(text),
     close(name) {
-      if (name === "a:tc") join(cell, " ");
-      else if (name === "a:tr") join(row, "\t");
+      if (name === "a:tc") cell = join(cell, " ");
+      else if (name === "a:tr") row = join(row, "\t");
     },
   });
   return paragraphs.filter(text => text.trim());
@@ -99,6 +100,7 @@ async function readChart(xml: Buffer): Promise<string[]> {
         const figures = [...(series.get("c:val") ?? series.get("c:yVal") ?? [])];
         const cells = figures.map(([at, figure]) => `${names?.get(at) ?? Number(at) + 1}=${figure}`);
         if (cells.length <= MOST_POINTS) lines.push([...(series.get("c:tx")?.values() ?? []), ...cells].join("\t"));
+        series = new Map();
       }
     },
   });

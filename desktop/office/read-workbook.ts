@@ -141,6 +141,6 @@ const lettersOf = (place = ""): string => column(Math.min(Number(place), MOST_CO
 
 /** Some programs leave out where a cell stands if it is the next in its row. */
 function behind(reference: string): string {
-  const [, letters = "", row = ""] = /^([A-Z]{0,3})(\d+)$/.exec(reference) ?? [];
+  const [, letters = "", row = ""] = /^([A-Z]{0,3})(\d{1,7})$/.exec(reference) ?? [];
   return column([...letters].reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0)) + row;
 }

@@ -48,14 +48,18 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
   parser.close();
 }
 
+/** Addresses on the web, which are longer, are no members. */
+const LONGEST_MEMBER = 1000;
+
 /** The members of the archive that another one cites, by their ids in it. */
 export async function readTargets(parts: Map<string, Buffer>, owner: string): Promise<Map<string, string>> {
   const { dir, base } = posix.parse(owner);
   const members = new Map<string, string>();
   await readXml(parts.get(`${dir}/_rels/${base}.rels`), {
     open({ name, attributes: { Id = "", Target = "" } }) {
+      if (name !== "Relationship" || Target.length > LONGEST_MEMBER) return;
       const member = Target.startsWith("/") ? Target.slice(1) : posix.normalize(`${dir}/${Target}`);
-      if (name === "Relationship") members.set(Id, member);
+      members.set(Id, member);
     },
   });
   return members;
