@@ -31,8 +31,8 @@ const documents: [what: string, body: string, text: string][] = [
   ],
   [
     "a table whose cells are joined, long, or only a frame",
-    `<w:tbl><w:tr><w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p>${words("合计")}</w:p></w:tc><w:tc><w:p>${words("5")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${words("记录")}</w:p></w:tc><w:tc><w:p>${words("雾".repeat(200))}</w:p><w:p>${words("灯")}</w:p></w:tc><w:tc><w:p>${words("7")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${words("一")}</w:p><w:p>${words("二")}</w:p></w:tc></w:tr></w:tbl>`,
-    `合计\t\t5\n记录\t${"雾".repeat(200)}\t7\n灯\n一\n二`,
+    `<w:tbl><w:tr><w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p>${words("合计")}</w:p></w:tc><w:tc><w:p>${words("5")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${words("记录")}</w:p></w:tc><w:tc><w:p>${words("雾".repeat(200))}</w:p><w:p>${words("灯")}</w:p></w:tc><w:tc><w:p>${words("7")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${words("一")}</w:p><w:p>${words("二")}</w:p></w:tc></w:tr><w:tr><w:trPr><w:gridBefore w:val="1"/></w:trPr><w:tc><w:p>${words("灯")}</w:p></w:tc><w:tc><w:p>${words("8")}</w:p></w:tc></w:tr></w:tbl>`,
+    `合计\t\t5\n记录\t${"雾".repeat(200)}\t7\n灯\n一\n二\n\t灯\t8`,
   ],
   [
     "signs that aren't letters, without which figures and answers would be others",

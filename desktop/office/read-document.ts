@@ -63,6 +63,8 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   };
   /** Of the open tables. */
   const rows: Cell[][] = [];
+  /** How many columns the row leaves out before its first cell. */
+  let behind = 0;
   await readXml(body, {
     skip: UNREAD,
     open({ name, attributes }) {
@@ -86,9 +88,11 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       else if (name === "w:tr") rows.push([]);
       else if (name === "w:tc") {
         joined = undefined;
-        rows.at(-1)?.push({ from: paragraphs.length, columns: 1 });
-      } else if (name === "w:gridSpan" && /^[1-9]\d?$/.test(attributes["w:val"] ?? ""))
-        Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: Number(attributes["w:val"]) });
+        rows.at(-1)?.push({ from: paragraphs.length, columns: 1, behind });
+        behind = 0;
+      } else if (name === "w:gridBefore") behind = columnsIn(attributes["w:val"]);
+      else if (name === "w:gridSpan")
+        Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: columnsIn(attributes["w:val"]) || 1 });
       else if (!gone && name.endsWith("noteReference")) {
         const note = name + attributes["w:id"];
         write(notes.get(note) ?? "");
@@ -135,7 +139,11 @@ interface Cell {
   from: number;
   /** Over how many it reaches. */
   columns: number;
+  /** How many its row leaves out before it. */
+  behind: number;
 }
+
+const columnsIn = (value = ""): number => (/^[1-9]\d?$/.test(value) ? Number(value) : 0);
 
 /**
  * A table's row is one line, or nobody could tell which amount stands under which heading. The rest of long cells follows
@@ -149,7 +157,9 @@ function takeRow(paragraphs: Paragraph[], cells: Cell[]): string[] {
     return text.length > LONGEST_CELL ? full : [text];
   });
   paragraphs.length = cells[0]?.from ?? 0;
-  const row = texts.map(([first], at) => first + "\t".repeat((cells[at]?.columns ?? 1) - 1)).join("\t");
+  const row = cells
+    .map(({ columns, behind }, at) => "\t".repeat(behind) + texts[at]?.[0] + "\t".repeat(columns - 1))
+    .join("\t");
   return [row, ...texts.flatMap(([, ...rest]) => rest)];
 }
 
