@@ -45,6 +45,11 @@ const documents: [what: string, body: string, text: string][] = [
     "为 ∑(1)/(2)x ^(3)。",
   ],
   [
+    "a power of ten",
+    `<w:p>${words("10")}<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>-6</w:t></w:r>${words(" 米")}</w:p>`,
+    "10⁻⁶ 米",
+  ],
+  [
     "words that were moved while changes were recorded",
     `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
     "雾灯",

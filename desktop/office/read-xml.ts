@@ -21,6 +21,7 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
   const parser = new SaxesParser();
   const names: string[] = [];
   let skipping = 0;
+  let isRaised = false;
   let errors = 0;
   parser.on("error", cause => {
     if (++errors > MOST_ERRORS) throw new Error("Office 文件内容已损坏", { cause });
@@ -29,13 +30,18 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
     const name = tag.name.replace(/^x:/, "");
     names.push(name);
     if (skip.includes(name)) skipping++;
-    if (!skipping) open?.({ ...tag, name });
+    if (skipping) return;
+    if (RUN.test(name)) isRaised = false;
+    else if (tag.attributes["w:val"] === "superscript" || tag.attributes.val === "superscript") isRaised = true;
+    else if (name === "a:rPr") isRaised = Number(tag.attributes.baseline) > 0;
+    open?.({ ...tag, name });
   });
-  const write = (content: string) => !skipping && text?.(content, names.at(-1) ?? "");
+  const write = (content: string) => !skipping && text?.(isRaised ? raised(content) : content, names.at(-1) ?? "");
   parser.on("text", write);
   parser.on("cdata", write);
   parser.on("closetag", ({ isSelfClosing }) => {
     const name = names.pop() ?? "";
+    if (RUN.test(name)) isRaised = false;
     if (!skipping) close?.(name, isSelfClosing);
     if (skip.includes(name)) skipping--;
   });
@@ -47,6 +53,16 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
   }
   parser.close();
 }
+
+/** Words that look alike, in Word, PowerPoint and Excel. */
+const RUN = /^(?:[wa]:)?r$/;
+
+const FIGURES = "0123456789+-−–";
+const RAISED_FIGURES = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻";
+
+/** A million written as a power of ten would be 106, and 5 % with a note 5 %1. */
+const raised = (text: string): string =>
+  /^[-+−–\d\s]{1,20}$/.test(text) ? text.replace(/\S/g, sign => RAISED_FIGURES[FIGURES.indexOf(sign)] ?? sign) : text;
 
 /** Addresses on the web, which are longer, are no members. */
 const LONGEST_MEMBER = 1000;
