@@ -40,6 +40,7 @@ const signs: [format: string, text: string, numbers: string, start?: number][] =
   ["lowerLetter", "(%1)", "(z) (aa) (bb) (cc)", 26],
   ["upperRoman", "%1.", "XIX. XX. XXI. XXII.", 19],
   ["chineseLegalSimplified", "%1、", "玖、 壹拾、 壹拾壹、 壹拾贰、", 9],
+  ["none", "附%1", "附 附 附 附"],
   // A small file can hold a number that would fill the memory.
   ["decimal", "%1".repeat(100_000), ["1", "2", "3", "4"].map(sign => sign.repeat(50)).join(" ")],
 ];

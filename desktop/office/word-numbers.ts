@@ -166,6 +166,7 @@ const LEGAL_FIGURES = new Map([
 ]);
 
 function written(number: number, format: string): string {
+  if (format === "none") return "";
   const sign = SIGNS.get(format.replace("upper", "lower").replace(/Chinese$/, ""))?.[number - 1];
   if (sign) return format.startsWith("upper") ? sign.toUpperCase() : sign;
   const digits = [...String(number)];
