@@ -1,7 +1,7 @@
 /** Signs that Word keeps as places in a typeface: the last digits of their number there, and what they look like. */
 const SYMBOLS = new Map([
   ["symbol", "2D− 44Δ 57Ω 61α 62β 6Dμ 70π A2′ A3≤ A5∞ AE→ B0° B1± B2″ B3≥ B4× B8÷ B9≠ BB≈ D6√ D7⋅"],
-  ["wingdings", "6F☐ 71☐ 72☐ 78☒ A8☐ DF← E0→ E8→ FB✗ FC✓ FD☒ FE☑"],
+  ["wingdings", "6E■ 6F☐ 71☐ 72☐ 78☒ A8☐ DF← E0→ E8→ FB✗ FC✓ FD☒ FE☑"],
   ["wingdings 2", "4F✗ 50✓ 51☒ 52☑ 53☒ 54☒ A3☐"],
 ]);
 
@@ -31,6 +31,8 @@ export const signBehind = (name: string): string =>
 
 /** Nothing for mere ornaments. */
 function symbolOf(typeface = "", number = ""): string {
+  // Other typefaces have each sign in its common place.
+  if (/^[2-9][\dA-F]{3}$/i.test(number)) return String.fromCharCode(Number.parseInt(number, 16));
   const places = SYMBOLS.get(typeface.toLowerCase())?.split(" ") ?? [];
   return places.find(place => place.startsWith(number.slice(-2).toUpperCase()))?.slice(2) ?? "";
 }
