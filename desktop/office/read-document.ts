@@ -16,6 +16,9 @@ const LONGEST_CELL = 200;
 /** Forms have tables within tables, but not many. */
 const DEEPEST_TABLE = 5;
 
+/** What is longer stays as it is, or a small forged file would hold the windows for seconds. */
+const LONGEST_ROW = 100_000;
+
 /**
  * The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are none,
  * and an earlier look of a paragraph is past.
@@ -123,6 +126,8 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       const cells = rows.pop() ?? [];
       // A cell alone is a frame around a text. Every table around a text reads it once more.
       if (cells.length < 2 || rows.length > DEEPEST_TABLE) return;
+      const length = paragraphs.slice(cells[0]?.from).reduce((sum, { text }) => sum + text.length + 1, 0);
+      if (length > LONGEST_ROW) return;
       for (const text of takeRow(paragraphs, cells)) paragraphs.push({ text, level: 0 });
     },
   });
