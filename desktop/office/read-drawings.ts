@@ -60,9 +60,9 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
 /** The thousands of points of a curve would leave no room for the text around it. */
 const MOST_POINTS = 200;
 
-/** A chart's title, and a line for each series, such as "销售	一季度=8.2	二季度=3.2". */
+/** The titles of a chart and its axes, and a line for each series, such as "销售	一季度=8.2	二季度=3.2". */
 async function readChart(xml: Buffer): Promise<string[]> {
-  let title = "";
+  const titles: string[] = [];
   const lines: string[] = [];
   /** What each part of a series says, by its places. */
   let series = new Map<string, Map<string, string>>();
@@ -75,7 +75,8 @@ async function readChart(xml: Buffer): Promise<string[]> {
   await readXml(xml, {
     skip: ["mc:Fallback", "c:errBars"],
     open({ name, attributes }) {
-      if (name === "c:date1904" && attributes.val !== "0") start = DAY_1904;
+      if (name === "a:p") titles.push("");
+      else if (name === "c:date1904" && attributes.val !== "0") start = DAY_1904;
       else if (name === "c:ser") series = new Map();
       else if (name === "c:pt") place = attributes.idx ?? "";
       else if (name === "c:v") value = "";
@@ -85,7 +86,7 @@ async function readChart(xml: Buffer): Promise<string[]> {
       } else if (name === "c:formatCode") format = "";
     },
     text(text, name) {
-      if (name === "a:t") title += text;
+      if (name === "a:t") titles.push((titles.pop() ?? "") + text);
       else if (name === "c:formatCode") format += text;
       else if (name === "c:v") value += text;
     },
@@ -104,5 +105,6 @@ async function readChart(xml: Buffer): Promise<string[]> {
       }
     },
   });
+  const title = titles.filter(text => text.trim()).join("\t");
   return title ? [title, ...lines] : lines;
 }
