@@ -3,6 +3,14 @@ import { MOST_FIGURES } from "./amounts";
 /** What a sheet shows of a number, or "" where the stored number says the same. Files choose from which day days count. */
 export type Look = (value: number, start: number) => string;
 
+/** What is stored, but for the last digits of a fraction: many programs keep 37.8 as 37.799999999999997. */
+export function storedNumber(value: string): string {
+  const number = Number(value);
+  return value.length > MOST_FIGURES && value.includes(".") && Number.isFinite(number)
+    ? String(Number(number.toPrecision(MOST_FIGURES)))
+    : value;
+}
+
 /** Thousands of cells may have one. What is behind that is meant for negative numbers and for texts. */
 const LONGEST_FORMAT = 100;
 

@@ -1,4 +1,4 @@
-import { DAY_1904, type Look, lookOf } from "./number-formats";
+import { DAY_1904, type Look, lookOf, storedNumber } from "./number-formats";
 import { readParts } from "./office-archive";
 import { readTargets, readXml } from "./read-xml";
 
@@ -95,7 +95,7 @@ async function readChart(xml: Buffer): Promise<string[]> {
       else if (name === "c:v") {
         const points = series.get(part) ?? new Map<string, string>();
         series.set(part, points);
-        if (!points.has(place)) points.set(place, look?.(Number(value), start) || value);
+        if (!points.has(place)) points.set(place, look?.(Number(value), start) || storedNumber(value));
       } else if (name === "c:ser") {
         const names = series.get("c:cat") ?? series.get("c:xVal");
         const figures = [...(series.get("c:val") ?? series.get("c:yVal") ?? [])];

@@ -36,7 +36,7 @@ test("a sheet's numbers are read as they are shown, with all their digits", asyn
   const formats = ["0", "14", "10", "46", "170"];
   const book = await archive({
     "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="170" formatCode="0!.0,&quot;万&quot;"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map(id => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
-    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c s="${at}"><v>46378.60</v></c>`).join("")}<c s="1" t="str"><v>待定</v></c><c t="b"><v>0</v></c></row></worksheet>`,
+    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c s="${at}"><v>46378.60</v></c>`).join("")}<c s="1" t="str"><v>待定</v></c><c t="b"><v>0</v></c><c><v>37.799999999999997</v></c><c><v>110101199001011234</v></c></row></worksheet>`,
   });
   const cells = [
     "A1=46378.60",
@@ -46,6 +46,8 @@ test("a sheet's numbers are read as they are shown, with all their digits", asyn
     "E1=4.63786万",
     "F1=待定",
     "G1=FALSE",
+    "H1=37.8",
+    "I1=110101199001011234",
   ];
   expect(await extract(book, "a.xlsx")).toBe(`工作表 1\n${cells.join("\t")}`);
 });

@@ -1,5 +1,5 @@
 import { column, MOST_COLUMNS } from "./column-letters";
-import { DAY_1904, type Look, lookOf, usualLooks } from "./number-formats";
+import { DAY_1904, type Look, lookOf, storedNumber, usualLooks } from "./number-formats";
 import { inNaturalOrder, LARGEST_TOTAL, numberIn, readParts } from "./office-archive";
 import { readTargets, readXml } from "./read-xml";
 
@@ -18,7 +18,7 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
   const book = parts.get("xl/workbook.xml")?.toString() ?? "";
   const start = /\bdate1904="(?:1|true)"/.test(book) ? DAY_1904 : 0;
   const isCounted = !/\bfullCalcOnLoad="(?:1|true)"/.test(book);
-  const shownAs = (value: string, style: string) => looks[Number(style)]?.(Number(value), start) || value;
+  const shownAs = (value: string, style: string) => looks[Number(style)]?.(Number(value), start) || storedNumber(value);
   for (const [member, xml] of inNaturalOrder(parts)) {
     if (!member.includes("worksheets/")) continue;
     const rows = await readRows(xml, { shared, shownAs, room, isCounted });
