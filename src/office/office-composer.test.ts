@@ -36,7 +36,7 @@ test("a file that is chosen again takes its own place, with the bots that get it
 test("a deliverable that is revised without one of its materials still cites the others", () => {
   const last = source(
     "上一轮交付稿",
-    "收入 9 万元 [S3:L14]，费用持平 [S1:L2]，晚交 5 天 [S2:L3][S12:L1, L4]，型号 [S2]。",
+    "收入 9 万元 [S3:L14]，费用持平 [S1:L2, S2:L7]，晚交 5 天 [S2:L3][S12:L1, L4]，型号 [S2]。",
   );
   const files = ["甲.md", "乙.md", "丙.md"].map(path => ({ ...source(path, "[S3:L1]"), path }));
   const { sources } = withoutSource({ ...freshDraft(), sources: [...files, last] }, 1);

@@ -50,7 +50,9 @@ export function citedWithout(text: string, gone: number): string {
   return text.replace(new RegExp(CITATION, "g"), cited => {
     // "[S2]" may also be somebody's own number.
     if (!cited.includes(":L")) return cited;
-    return namesGone.test(cited) ? "" : cited.replace(/S(\d+)/g, shifted);
+    const parts = cited.slice(1, -1).split(/ *[,，、;；] *(?=S)/);
+    const left = parts.filter(part => !namesGone.test(part)).join(", ");
+    return left && `[${left.replace(/S(\d+)/g, shifted)}]`;
   });
 }
 
