@@ -45,7 +45,11 @@ test("an empty row keeps each table apart from what stands around it", async () 
 
 const documents: [text: string, words: string, look: RegExp][] = [
   ["# 一\n正文\u0001\uffff <&>\n\n#### 四\n", "一\n正文 <&>\n四", /"Heading1".*一.*正文.*"Heading4".*四/],
-  ["**合计：**约 *三*~~四~~ `&lt;`", "合计：约 三四 &lt;", /<w:b\/>.*合计.*<w:i\/>.*三.*<w:strike\/>.*四.*Consolas/],
+  [
+    "**合计：**约 *三*~~四~~ `&lt;`",
+    "合计：约 三~~四~~ &lt;",
+    /<w:b\/>.*合计.*<w:i\/>.*三.*<w:strike\/>.*四.*Consolas/,
+  ],
   ["一\n二<br>三  \n甲\t乙", "一\n二\n三\n甲\t乙", /一.*<w:br\/>.*二.*<w:br\/>.*三.*<w:br\/>.*甲.*<w:tab\/>/],
   [
     "- [x] 票\n- 灯\n  1. 船\n\n     港\n  2. [ ] 塔",

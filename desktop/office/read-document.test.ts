@@ -50,6 +50,11 @@ const documents: [what: string, body: string, text: string][] = [
     "10⁻⁶ 米",
   ],
   [
+    "a price that was struck out by hand",
+    `<w:p><w:r><w:rPr><w:strike/><w:dstrike w:val="0"/></w:rPr><w:t>100</w:t></w:r>${words("200 元")}</w:p>`,
+    "~~100~~200 元",
+  ],
+  [
     "words that were moved while changes were recorded",
     `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
     "雾灯",

@@ -21,9 +21,9 @@ const LONGEST_ROW = 100_000;
 
 /**
  * The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are none,
- * and an earlier look of a paragraph is past.
+ * and an earlier look is past.
  */
-const UNREAD = ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange"];
+const UNREAD = ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange", "w:rPrChange"];
 
 interface Paragraph {
   text: string;
@@ -64,6 +64,13 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     const paragraph = open.at(-1);
     if (paragraph && !gone) paragraph.text += text;
   };
+  /** Nobody would know 100 from 200 in a price that was struck out by hand and written anew behind it. */
+  let isStruck = false;
+  let isMarked = false;
+  const markStruck = (isNext: boolean) => {
+    if (isNext !== isMarked) write("~~");
+    isMarked = isNext;
+  };
   /** Of the open tables. */
   const rows: Cell[][] = [];
   /** How many columns the row leaves out before its first cell. */
@@ -101,13 +108,19 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         write(notes.get(note) ?? "");
         // Thousands of references might cite one long note.
         notes.delete(note);
-      } else if (name === "w:default" || name === "w:checked")
-        isTicked = !/^(?:0|false|off)$/.test(attributes["w:val"] ?? "");
+      } else if (name === "w:default" || name === "w:checked") isTicked = isOn(attributes["w:val"]);
+      else if (/^w:d?strike$/.test(name) && !isInLook) isStruck ||= isOn(attributes["w:val"]);
     },
-    text: (text, name) => (name === "w:t" || name === "m:t") && write(text),
+    text(text, name) {
+      if (name !== "w:t" && name !== "m:t") return;
+      if (!gone) markStruck(isStruck && !marksHeadings);
+      write(text);
+    },
     close(name) {
       write(signBehind(name));
+      if (name === "w:r") isStruck = false;
       if (name === "w:p") {
+        markStruck(false);
         const paragraph = open.pop();
         joined = paragraph?.isOpenEnded ? paragraph : undefined;
       }
@@ -133,6 +146,8 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   });
   return paragraphs.map(lineOf).join("\n");
 }
+
+const isOn = (value = ""): boolean => !/^(?:0|false|off)$/.test(value);
 
 const lineOf = ({ text, level }: Paragraph): string =>
   level > 0 && text.trim() && text.length <= LONGEST_HEADING
