@@ -25,31 +25,34 @@ test("what the player wrote or corrected holds over what was told, and it is cle
   ];
   expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
     "他给你一只铜哨。",
-    "第3回合「堤上」",
-    "约在初四。（这一段由对方更正过，与别处不同时以此为准）",
     "对方写的：",
     "我把灯给了他。",
+    "第3回合「堤上」",
+    "约在初四。（这一段由对方更正过，与别处不同时以此为准）",
     "后来说定的事，与别处不同时以此为准：",
     "对方说：你给我的哨子是银的。",
     "闻舟在2027年1月2日 星期六 22:05说：明天我来接你。",
   ]);
 });
 
-test("a scene changes what was agreed in a talk when it was played after that, whenever it came along", () => {
+test("scenes are told as they were played, and change what was agreed in a talk before, whenever they came along", () => {
   const day = (number: number) => `2026-01-0${number}T00:00:00.000Z`;
   const messages = [2, 3, 5].map(at => ({ id: `${at}`, role: "user" as const, text: "", at: day(at) }));
   const said = (text: string, messageId: string, fields = {}) =>
     scene(text, { source: "聊天消息", messageId, ...fields });
   const memories = [
-    scene("改到初十，不带灯。", { at: day(4) }),
+    scene("改到初十，不带灯。", { at: day(4), scene: "第12回合「堤上」" }),
     said("那就初五。", "2"),
     said("带上灯。", "3", { corrected: true }),
     said("初十见。", "5"),
-    scene("约在初三。", { at: day(1) }),
+    // An earlier version didn't say when.
+    scene("约在初三。", { scene: "第3回合「堤上」" }),
   ];
   expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
+    "第3回合「堤上」",
     "约在初三。",
     expect.stringMatching(/^（这以后在聊天里，对方在2026年1月2日.*说：那就初五。）$/),
+    "第12回合「堤上」",
     "改到初十，不带灯。",
     "后来说定的事，与别处不同时以此为准：",
     "对方说：带上灯。",

@@ -15,8 +15,8 @@ export function tellMemories(
 ): string {
   const told = memories.filter(({ excluded }) => !excluded);
   const others = told.filter(memory => !isScene(memory));
-  // Scenes of before may come along later.
-  const scenes = told.filter(isScene).toSorted(({ at: one = "" }, { at: other = "" }) => one.localeCompare(other));
+  // Scenes of before may come along later, and pinned ones stand before all others.
+  const scenes = told.filter(isScene).toSorted((one, other) => turnOf(one) - turnOf(other));
   if (scenes.length === 0) return others.map(({ text }) => text).join("\n");
   const letters = new Map(messages.map(message => [message.id, message]));
   // Stories call the player 你, and in a talk each calls the other so.
@@ -42,6 +42,9 @@ export function tellMemories(
     ...(latest.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...latest] : []),
   ].join("\n");
 }
+
+/** The turn by whose number a scene is called. Older memories name none: they are of the first meeting, or came along early. */
+const turnOf = ({ scene = "" }: BondMemory): number => Number(/\d+/.exec(scene)?.[0] ?? 0);
 
 /** What repeats a message, and is told only with it. Not what is a memory of its own. */
 export function answerTo({ messages, memories }: Bond, id: string): BondMessage | undefined {
