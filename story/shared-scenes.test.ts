@@ -18,13 +18,13 @@ test("a model tells in which scenes somebody took part, and they know nothing of
   expect(chat.mock.calls[0]?.[0].messages[1]?.content).toContain(
     "场景 2「码头」\n0 你：我怕水。\n1 你：我跟着他。\n2 他把铜哨放进你手心。",
   );
-  const loose = async () => '{"scenes":[{"scene":1,"unseen":null},{"scene":2,"unseen":"0、3"}]}';
-  expect((await readScenes(save, wen, 2, { chat: loose })).scenes.map(({ unseen }) => unseen)).toEqual([[], [0, 3]]);
+  const loose = async () => '{"scenes":[{"scene":1,"unseen":null},{"scene":2,"unseen":"0、2-3"}]}';
+  expect((await readScenes(save, wen, 2, { chat: loose })).scenes.map(({ unseen }) => unseen)).toEqual([[], [0, 2, 3]]);
   // Novels call the player by name.
   expect(chat.mock.calls[0]?.[0].messages[0]?.content).toContain("玩家是旅人");
   const known = save.turns[1] && sceneAsKnown(save, save.turns[1], scenes[0]?.unseen);
   expect(known).toBe("你：我跟着他。\n他把铜哨放进你手心。");
-  for (const unclear of ["他都在。", '{"scenes":[2]}'])
+  for (const unclear of ["他都在。", '{"scenes":[2]}', '{"scenes":[{"scene":"第2回合"},{"scene":9}]}'])
     await expect(readScenes(save, wen, 3, { chat: async () => unclear })).rejects.toThrow("模型没有读出同场的场景");
 });
 
@@ -57,7 +57,7 @@ test("a window that holds less is given the newer half", async () => {
   const long = smallSave(Array.from({ length: 5 }, (_, at) => `${at}${"雾".repeat(998)}。`));
   const asked = vi.fn(async ({ messages }: ChatRequest) => {
     if ((messages[1]?.content.length ?? 0) > 3000) throw new Error("本次材料过长，请分段处理。");
-    return '{"scenes":[{"scene":5}]}';
+    return messages[1]?.content.includes("场景 5") ? '{"scenes":[{"scene":5}]}' : '{"scenes":[]}';
   });
   expect(await readScenes(long, wen, 5, { chat: asked })).toEqual({
     scenes: [{ turnId: "turn-4", unseen: [] }],

@@ -131,20 +131,26 @@ export async function readScenes(
     return readScenes(save, character, end, { chat, connectionId, signal, from: newer - 1, room: less });
   }
   const found = jsonIn(answer) as { scenes?: unknown } | null | undefined;
-  const rows = recordsOf(found?.scenes).filter(({ scene }) => Number(scene) > 0);
-  if (!Array.isArray(found?.scenes) || (rows.length === 0 && found.scenes.length > 0))
+  const rows = new Map(recordsOf(found?.scenes).map(row => [Number(row.scene), row]));
+  const shared = read.filter(({ number }) => rows.has(number));
+  // Some models count the scenes anew, or name them in other ways.
+  if (!Array.isArray(found?.scenes) || (shared.length === 0 && found.scenes.length > 0))
     throw new Error("模型没有读出同场的场景，请重试，或自己勾选。");
   return {
     left,
-    scenes: read.flatMap(({ turn, number, lines }) => {
-      const row = rows.find(({ scene }) => Number(scene) === number);
-      if (!row) return [];
-      // Some models write 无, or the numbers in one text.
-      const places = Array.from(String(row.unseen).matchAll(/\d+/g), ([digits]) => Number(digits));
-      const unseen = places.filter(place => place < lines.length);
+    scenes: shared.flatMap(({ turn, number, lines }) => {
+      const unseen = placesIn(lines, rows.get(number)?.unseen);
       return unseen.length < lines.length ? [{ turnId: turn.id, unseen }] : [];
     }),
   };
+}
+
+/** The lines that a model names. Some write 无, all numbers in one text, or "3-5". */
+function placesIn(lines: string[], named: unknown): number[] {
+  const spans = [...String(named).matchAll(/(\d+)(?:\s*[-–—~～至到]\s*(\d+))?/g)];
+  const isNamed = (place: number) =>
+    spans.some(([, first, last = first]) => Number(first) <= place && place <= Number(last));
+  return [...lines.keys()].filter(isNamed);
 }
 
 /** Lines with their numbers: all, or those with which a scene begins and ends. */
