@@ -2,7 +2,7 @@ import type { Bond, BondMemory, BondMessage } from "../contract/library";
 import { endOf, inShort, startOf } from "./plain-text";
 
 /** Memories that hold a scene: what the story tells, or what the player made of it. */
-const isScene = ({ source }: BondMemory): boolean => source === "相遇" || source === "存档回合";
+export const isScene = ({ source }: BondMemory): boolean => source === "相遇" || source === "存档回合";
 
 /**
  * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what

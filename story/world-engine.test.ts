@@ -268,12 +268,17 @@ test("a whole scene takes the place of what an earlier version had noted of it, 
   const memories = [
     { id: "met", text: "闻舟说，初三见。", source: "相遇", turnId },
     { id: "own", text: "我把灯给了他。", source, turnId, excerpt: "闻舟说，初三见。他收下灯。" },
+    { id: "trait", text: "初三见", source: "人物线索 · 玩家确认", turnId, excerpt: "初三见" },
   ];
   const scenes = sceneMemories(save, { id: "wen", name: "闻舟" }, [{ turnId }]);
   expect(withScenes(memories, scenes).map(({ id, text }) => [id, text])).toEqual([
     ["met", "闻舟说，初四见。他收下灯。"],
     ["own", "我把灯给了他。"],
+    ["trait", "初三见"],
   ]);
+  // What the player has taken out stays out.
+  const [out] = withScenes([{ id: "out", text: "闻舟说，初三见。", source, turnId, excluded: true }], scenes);
+  expect(out).toMatchObject({ text: "闻舟说，初四见。他收下灯。", excluded: true });
 });
 
 test("the author's memory of a meeting belongs to the author's scene, and to no other", () => {

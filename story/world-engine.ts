@@ -17,7 +17,7 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
-import { answerTo, tellMemories, tellTimes } from "./bond-memory";
+import { answerTo, isScene, tellMemories, tellTimes } from "./bond-memory";
 import { isCharacterCard } from "./book-kind";
 import {
   foreignLanguage,
@@ -259,12 +259,12 @@ export function sceneMemories(save: Save, character: Character, scenes: SharedSc
 export function withScenes(memories: BondMemory[], scenes: BondMemory[]): BondMemory[] {
   const taken = new Map(scenes.map(scene => [scene.turnId, scene]));
   const known = memories.map(memory => {
-    const { scene, corrected, text, excerpt = text } = memory;
-    const anew = !corrected && (scene || excerpt === text) ? taken.get(memory.turnId) : undefined;
+    const { id, scene, corrected, pinned, source, text, excerpt = text } = memory;
+    const isAsTold = isScene(memory) && !corrected && (scene || excerpt === text);
+    const anew = isAsTold ? taken.get(memory.turnId) : undefined;
     if (!anew) return memory;
     taken.delete(memory.turnId);
-    const { id, pinned, source } = memory;
-    return { ...anew, id, pinned, source };
+    return { ...memory, ...anew, id, pinned, source };
   });
   return [...known, ...taken.values()];
 }

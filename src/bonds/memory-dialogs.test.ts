@@ -48,7 +48,11 @@ test("for somebody who remembers no whole scene a model looks through all of the
   const save = smallSave(["她剥着橘子。", "闻舟把灯递给你。", "你说起那封信。"]);
   const bond = invite([], save, "wen");
   const line = { id: "line", text: "闻舟把灯递给你。", source: "相遇", turnId: "turn-1" };
-  bond.memories = [line, { ...line, id: "out", text: "那封信。", turnId: "turn-2", excluded: true }];
+  bond.memories = [
+    line,
+    { ...line, id: "out", text: "那封信。", turnId: "turn-2", excluded: true },
+    { ...line, id: "trait", text: "不爱吃橘子。", source: "人物线索 · 玩家确认", turnId: "turn-0", excluded: true },
+  ];
   const db = smallLibrary({
     saves: [save],
     bonds: [bond],
@@ -61,7 +65,7 @@ test("for somebody who remembers no whole scene a model looks through all of the
   };
   importLater({ db, api: { chat } } as unknown as PageContext, bond);
   await expect.poll(() => read.join()).toContain("她剥着橘子。");
-  // What the user has taken out isn't found again.
+  // A scene that the user has taken out isn't found again.
   const offered = [...document.querySelectorAll<HTMLInputElement>("dialog:last-of-type [name=scene]")];
   expect(offered.map(({ value }) => value)).toEqual(["turn-0", "turn-1"]);
 });

@@ -6,6 +6,7 @@ import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { emphasised, passageOf, plainProse, showTexts } from "../../kit/reply-text";
 import { avatar, dialog, field, when } from "../../kit/world-ui";
+import { isScene } from "../../story/bond-memory";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
 import { offerScene, scenesOf } from "../../story/shared-scenes";
@@ -149,9 +150,10 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
 export function importLater(ctx: PageContext, bond: Bond): void {
   const save = sourceSave(ctx.db, bond);
   if (!save) throw new Error("来源存档已移除，无法再选择后续经历");
+  const remembered = bond.memories.filter(isScene);
   // Of older memories, which name no scene, many hold a line about it and no more. What the user has taken out stays out.
   const isKnown = ({ id, text }: Turn) =>
-    bond.memories.some(
+    remembered.some(
       ({ turnId, excerpt, scene, excluded }) => turnId === id && (excluded || (scene && excerpt === text)),
     );
   const invited = save.turns.findIndex(({ id }) => id === (bond.inviteTurn ?? bond.origin.turnId));
