@@ -326,7 +326,7 @@ export interface BondMemory {
   turnId?: string;
   /** Where in the story that is, in words. */
   scene?: string;
-  /** When the scene was played: ISO 8601, UTC. */
+  /** When the scene was played, or the user wrote this by hand: ISO 8601, UTC. Absent in older memories. */
   at?: string;
   excerpt?: string;
   /** The message that it was kept from, and stands for. */

@@ -55,9 +55,14 @@ test("scenes are told as they were played, and change what was agreed in a talk 
     "第12回合「堤上」",
     "改到初十，不带灯。",
     "后来说定的事，与别处不同时以此为准：",
-    "对方说：带上灯。",
+    expect.stringMatching(/^对方在2026年1月3日.*说：带上灯。$/),
     expect.stringMatching(/^对方在2026年1月5日.*说：初十见。$/),
   ]);
+  // Somebody may have taken all scenes out.
+  const talk = memories.filter(({ messageId }) => messageId);
+  expect(tellMemories({ character: wen, memories: talk, messages }, "", 1000)).toMatch(
+    /对方在2026年1月5日.*说：初十见。$/,
+  );
 });
 
 test("of a long story those scenes are told whole that are new or have to do with the question, the others in a line", () => {

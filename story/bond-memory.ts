@@ -17,13 +17,12 @@ export function tellMemories(
   const others = told.filter(memory => !isScene(memory));
   // Scenes of before may come along later, and pinned ones stand before all others.
   const scenes = told.filter(isScene).toSorted((one, other) => turnOf(one) - turnOf(other));
-  if (scenes.length === 0) return others.map(({ text }) => text).join("\n");
   const letters = new Map(messages.map(message => [message.id, message]));
   // Stories call the player 你, and in a talk each calls the other so.
-  const said = ({ messageId = "", text, corrected }: BondMemory) => {
-    const { role, at } = letters.get(messageId) ?? {};
-    const moment = corrected ? "" : momentOf(at);
-    return `${role === "assistant" ? name : "对方"}${moment && `在${moment}`}说：${text}`;
+  const said = ({ messageId = "", text, at }: BondMemory) => {
+    const letter = letters.get(messageId);
+    const moment = momentOf(at ?? letter?.at);
+    return `${letter?.role === "assistant" ? name : "对方"}${moment && `在${moment}`}说：${text}`;
   };
   // What was agreed in a talk may have changed in a scene that was played after it, unless the player insists.
   const sceneAfter = ({ messageId = "", pinned, corrected }: BondMemory) => {
@@ -36,9 +35,9 @@ export function tellMemories(
     ...tellingOf(scene),
   ]);
   const latest = others.filter(one => !sceneAfter(one)).map(said);
+  const experiences = `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`;
   return [
-    `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`,
-    ...story,
+    ...(scenes.length > 0 ? [experiences, ...story] : []),
     ...(latest.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...latest] : []),
   ].join("\n");
 }

@@ -1,7 +1,7 @@
 import type { Bond, BondMemory, BondMessage } from "../../contract/library";
 import { answerTo } from "../../story/bond-memory";
 import { endOf, startOf } from "../../story/plain-text";
-import { uid } from "../../story/world-engine";
+import { stamp, uid } from "../../story/world-engine";
 
 /** What the user and somebody share. Each function gives the members of the bond that change. */
 type Change = Partial<Pick<Bond, "memories" | "messages">>;
@@ -22,9 +22,10 @@ export function addMemory(bond: Bond, memory: Omit<BondMemory, "id">): Change {
 /** The words that a memory was kept from, or the scene, no longer hold, so the model isn't told them either. */
 export function correctMemory(bond: Bond, id: string, text: string): Change {
   if (!text) throw new Error("请填写记忆内容");
-  const { messageId } = find(bond, id);
+  const { messageId, turnId } = find(bond, id);
   return {
-    ...withMemory(bond, id, { text, corrected: true }),
+    // A scene keeps its place among what came before and after it.
+    ...withMemory(bond, id, { text, corrected: true, ...(!turnId && { at: stamp() }) }),
     ...(messageId && withMessage(bond, messageId, true)),
   };
 }

@@ -5,8 +5,8 @@ import type { Bond, ModelConnection } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { smallLibrary, smallSave } from "../../story/fixtures";
-import { invite } from "../../story/world-engine";
-import { importLater } from "./memory-dialogs";
+import { bondMessages, invite } from "../../story/world-engine";
+import { editMemory, importLater } from "./memory-dialogs";
 
 test("scenes of before and of later come along without being written anew, each once", async () => {
   const save = smallSave(["雾。", "她剥着橘子。", "闻舟把灯递给你。", "他说起弟弟。"]);
@@ -68,4 +68,20 @@ test("for somebody who remembers no whole scene a model looks through all of the
   // A scene that the user has taken out isn't found again.
   const offered = [...document.querySelectorAll<HTMLInputElement>("dialog:last-of-type [name=scene]")];
   expect(offered.map(({ value }) => value)).toEqual(["turn-0", "turn-1"]);
+});
+
+test("of what the user writes by hand or corrects it is known when, since its 明天 passes", async () => {
+  const bond = invite([], smallSave(["闻舟把灯递给你。"]), "wen");
+  const db = smallLibrary({ bonds: [bond] });
+  const ctx = { db, writes: createWrites(db, async () => {}) } as unknown as PageContext;
+  for (const text of ["明天拔牙。", "后天拔牙。"]) {
+    editMemory(ctx, bond, bond.memories[1]);
+    const field = document.querySelector<HTMLTextAreaElement>("dialog:last-of-type [name=text]");
+    if (field) field.value = text;
+    field?.form?.requestSubmit();
+    await expect.poll(() => bond.memories[1]?.text).toBe(text);
+    expect(bondMessages(bond, "早")[0]?.content).toMatch(new RegExp(`对方在\\d+年.{5,20}说：${text}`));
+    // It was written in an earlier version.
+    bond.memories = bond.memories.map(({ at, ...memory }) => memory);
+  }
 });

@@ -10,7 +10,7 @@ import { isScene } from "../../story/bond-memory";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
 import { offerScene, scenesOf } from "../../story/shared-scenes";
-import { sceneMemories, withScenes } from "../../story/world-engine";
+import { sceneMemories, stamp, withScenes } from "../../story/world-engine";
 import {
   addMemory,
   correctMemory,
@@ -69,7 +69,7 @@ export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): v
     async form => {
       const text = trimmedEntry(form, "text");
       await changeBond(ctx, bond, now =>
-        memory ? correctMemory(now, memory.id, text) : addMemory(now, { text, pinned: false, source: "手动补充" }),
+        memory ? correctMemory(now, memory.id, text) : addMemory(now, { text, source: "手动补充", at: stamp() }),
       );
       if (!memory) showNewest(ctx, bond);
     },
