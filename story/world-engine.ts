@@ -18,7 +18,6 @@ import type {
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
 import { answerTo, isScene, tellMemories, tellTimes } from "./bond-memory";
-import { isCharacterCard } from "./book-kind";
 import {
   foreignLanguage,
   narratorMessages,
@@ -326,7 +325,7 @@ export function invite(
 
 /** What the person of a card knows of their world. It may hold what others don't know, as that of a story may. */
 function worldOfCard(save: Save, { id }: Character): string {
-  if (!isCharacterCard(save.book) || personOfCard(save.book)?.id !== id) return "";
+  if (personOfCard(save.book)?.id !== id) return "";
   const fill = identityFiller(save);
   const entries = (siteConfig(save.book)?.world_book ?? [])
     .filter(({ content }) => content)
