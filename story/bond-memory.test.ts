@@ -65,6 +65,26 @@ test("scenes are told as they were played, and change what was agreed in a talk 
   );
 });
 
+test("somebody with a long story and a long talk answers without holding the page", () => {
+  const dated = (at: number) => ({ id: `${at}`, at: new Date(2026, 0, 1, 0, at).toISOString() });
+  const tellingTime = (size: number) => {
+    const messages = Array.from({ length: size / 10 }, (_, at) => ({
+      ...dated(at * 10),
+      role: "user" as const,
+      text: "",
+    }));
+    const memories = [
+      ...messages.map(({ id }) => scene("好。", { source: "聊天消息", messageId: id })),
+      ...Array.from({ length: size }, (_, at) => scene("他点头。", dated(at))),
+    ];
+    const start = performance.now();
+    tellMemories({ character: wen, memories, messages }, "", 1000);
+    return performance.now() - start;
+  };
+  tellingTime(200);
+  expect(tellingTime(2000)).toBeLessThan(100 * Math.max(tellingTime(200), 1));
+});
+
 test("of a long story those scenes are told whole that are new or have to do with the question, the others in a line", () => {
   const scenes = Array.from({ length: 60 }, (_, at) =>
     scene(
