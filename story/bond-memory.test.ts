@@ -28,8 +28,8 @@ test("what the player wrote or corrected holds over what was told, and it is cle
     "对方写的：",
     "我把灯给了他。",
     "第3回合「堤上」",
-    "约在初四。（这一段由对方更正过，与别处不同时以此为准）",
-    "后来说定的事，与别处不同时以此为准：",
+    "约在初四。（这一段由对方更正过，与别处不同时以此为准，除非后来又改了）",
+    "后来说定的事，与别处不同时以此为准，除非后来又改了：",
     "对方说：你给我的哨子是银的。",
     "闻舟在2027年1月2日 星期六 22:05说：明天我来接你。",
   ]);
@@ -54,7 +54,7 @@ test("scenes are told as they were played, and change what was agreed in a talk 
     expect.stringMatching(/^（这以后在聊天里，对方在2026年1月2日.*说：那就初五。）$/),
     "第12回合「堤上」",
     "改到初十，不带灯。",
-    "后来说定的事，与别处不同时以此为准：",
+    "后来说定的事，与别处不同时以此为准，除非后来又改了：",
     expect.stringMatching(/^对方在2026年1月3日.*说：带上灯。$/),
     expect.stringMatching(/^对方在2026年1月5日.*说：初十见。$/),
   ]);

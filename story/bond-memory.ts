@@ -39,7 +39,7 @@ export function tellMemories(
   const experiences = `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`;
   return [
     ...(scenes.length > 0 ? [experiences, ...story] : []),
-    ...(latest.length > 0 ? ["后来说定的事，与别处不同时以此为准：", ...latest] : []),
+    ...(latest.length > 0 ? [`后来说定的事，${HOLDS}：`, ...latest] : []),
   ].join("\n");
 }
 
@@ -84,7 +84,9 @@ function momentOf(time: Date | string = ""): string {
   return `${day} 星期${"日一二三四五六"[moment.getDay()]} ${hour}:${minute}`;
 }
 
-const CORRECTED = "（这一段由对方更正过，与别处不同时以此为准）";
+/** What was kept or corrected once may have been agreed anew in a later scene, or in letters that nobody kept. */
+const HOLDS = "与别处不同时以此为准，除非后来又改了";
+const CORRECTED = `（这一段由对方更正过，${HOLDS}）`;
 
 /** A line for each of so many signs that are told word for word. */
 const SIGNS_FOR_A_LINE = 240;
