@@ -1,35 +1,54 @@
 import { MOST_FIGURES } from "./amounts";
 
-/** What a sheet shows of a number, or "" where the stored number says the same. Files choose from which day days count. */
-export type Look = (value: number, start: number) => string;
+/** What a sheet shows of a stored number, with all its digits. Files choose from which day days count. */
+export type Look = (stored: string, start: number) => string;
 
-/** What is stored, but for the last digits of a fraction: many programs keep 37.8 as 37.799999999999997. */
-export function storedNumber(value: string): string {
-  const number = Number(value);
-  return value.length > MOST_FIGURES && value.includes(".") && Number.isFinite(number)
-    ? String(Number(number.toPrecision(MOST_FIGURES)))
-    : value;
+/** The last digits of a fraction mean nothing: many programs keep 37.8 as 37.799999999999997. */
+export function storedNumber(stored: string): string {
+  const number = Number(stored);
+  return stored.length > MOST_FIGURES && stored.includes(".") && Number.isFinite(number) ? exact(number) : stored;
 }
 
-/** Thousands of cells may have one. What is behind that is meant for negative numbers and for texts. */
-const LONGEST_FORMAT = 100;
+const exact = (number: number): string => String(Number(number.toPrecision(MOST_FIGURES)));
+
+/** Excel takes no longer one. */
+const LONGEST_FORMAT = 255;
 
 /**
- * What a format has beside its digits: words, signs that are meant as such, currencies, room, colours and conditions. Hours
- * in brackets are counted on beyond a day.
+ * Words, signs that are meant as such, and currencies; room, colours and languages. Conditions stay, and brackets around
+ * hours, which are counted on beyond a day.
  */
-const BESIDE_DIGITS = /"([^"]*)"|[\\!](.)|\[\$([^[\]-]*)(?:-[^[\]]*)?\]|[_*].|\[(?!h+\]|m+\]|s+\])[^[\]]*\]/gi;
+const WORDS = /"([^"]*)"|[\\!](.)|\[\$([^[\]-]*)[^[\]]*\]|[_*].|\[(?!h+\]|m+\]|s+\]|[<>=])[^[\]]*\]/gi;
 
-/** A date or time is shown in one way, whatever the order of its parts, and a number with all its digits. */
 export function lookOf(format: string): Look {
-  const written = format.slice(0, LONGEST_FORMAT).replace(/General|G\/通用格式/gi, "0");
-  const code = written.replace(BESIDE_DIGITS, "");
-  if (/\[[hms]/i.test(code)) return lengthOf;
-  if (/[hs]/i.test(code)) return momentOf;
-  if (/[ymd]|aaa/i.test(code)) return dayOf;
-  const sections = written.split(";").map(readSection);
-  return value => sections.map(shown => shown(value)).find(text => text !== undefined) ?? "";
+  const code = format
+    .slice(0, LONGEST_FORMAT)
+    // A 0 that is shown as a line leaves room for figures behind it.
+    .replace(/("-"|-)\?+/g, "$1")
+    .replace(WORDS, (_all, ...words) => veiled(words.slice(0, 3).join("")));
+  if (/^(?:General|@)$/i.test(code)) return storedNumber;
+  const [, unit = "", letter = ""] = /^[^hms]*(\[([hms])\2*\])[^hms]*$/i.exec(code) ?? [];
+  const look = numberLook(code.replace(unit || /General|G\/通用格式/gi, "0"));
+  const size = UNITS.get(letter.toLowerCase());
+  if (size) return (stored, start) => look(exact(Number(stored) * size), start);
+  const clock = clockOf(code);
+  return clock ? (stored, start) => clock(Number(stored), start) || storedNumber(stored) : look;
 }
+
+/** Of a day. Hours, minutes or seconds alone are a number, such as 90 for "[m]". */
+const UNITS = new Map([
+  ["h", 24],
+  ["m", 1440],
+  ["s", 86_400],
+]);
+
+const VEIL = 0xe000;
+
+/** The signs of words are no places of digits, and no other signs with a meaning. */
+const veiled = (text: string): string => text.replace(/[!-~]/g, sign => String.fromCharCode(sign.charCodeAt(0) + VEIL));
+
+const unveiled = (text: string): string =>
+  text.replace(/[\ue021-\ue07e]/g, sign => String.fromCharCode(sign.charCodeAt(0) - VEIL));
 
 /** The formats that every program knows by number, the Chinese ones included. Others show what is stored. */
 const USUAL_FORMATS = {
@@ -44,51 +63,81 @@ export const usualLooks = (): Map<string, Look> =>
     Object.entries(USUAL_FORMATS).flatMap(([format, ids]) => ids.split(" ").map(id => [id, lookOf(format)] as const)),
   );
 
-/** Shows the numbers for which a section is meant. Without a condition, the first of several leaves out the negative ones. */
-function readSection(section: string, at: number, all: string[]): (value: number) => string | undefined {
-  const condition = /\[([<>=]+)(-?[\d.]+)\]/.exec(section);
-  const relations = condition?.[1] ?? (at === 0 && all.length > 1 ? ">=" : "<=>");
-  const limit = Number(condition?.[2] ?? 0);
-  const words = section.replace(BESIDE_DIGITS, (_all, ...texts) => veiled(texts.slice(0, 3).join(""))).trim();
-  const code = section.replace(BESIDE_DIGITS, (_all, text, sign) => ((text ?? sign) === "." ? "|" : ""));
-  // Fractions and telephone numbers have signs among their digits, and are told as they are stored.
-  const parts = /^\+?([^0#?.]*)[0#?.][0#?.,]*((?![.,\ue000-\ue0ff])[^0#?]*)$/.exec(words);
-  const [, before = "", behind = ""] = parts ?? [];
-  // Numbers of contracts and staff begin with zeros.
-  const width = /^0{0,15}/.exec(code)?.[0].length ?? 0;
-  const thousands = /[0#?](,+)(?![,0#?])/.exec(code)?.[1]?.length ?? 0;
-  // A point that is only a sign moves the others: "0!.0," shows 125000 as 12.5, under "万元".
-  const moved = /^[^|]*[0#?]\|(0{1,2}|0{4})[^0|]*$/.exec(code)?.[1]?.length ?? 0;
-  const power = (code.includes("%") ? 2 : 0) - 3 * thousands - moved;
-  const isStored = !parts || (!before && !behind && width < 2 && power === 0);
-  return value => {
-    if (!relations.includes(value < limit ? "<" : value > limit ? ">" : "=")) return undefined;
-    if (condition && !/[0#?]/.test(code)) return unveiled(words);
-    if (isStored || Number.isNaN(value)) return "";
-    const size = Number((Math.abs(value) * 10 ** power).toPrecision(MOST_FIGURES));
-    const figures = String(size).padStart(width, "0");
-    if (value >= 0) return unveiled(before + figures + behind);
-    // A red one may have no sign, and another one brackets.
-    return unveiled(`-${before.replace(/[-(]/g, "")}${figures}${behind.replace(")", "")}`);
+const CONDITION = /\[([<>=]+)(-?[\d.]+)\]/;
+/** For which numbers the sections without a condition are meant, where there are one, two or three. */
+const MEANT_FOR = [["<=>"], [">=", "<=>"], [">", "<", "<=>"]];
+/** Less is what computers leave over of sums that are 0. */
+const SMALLEST = 1e-6;
+
+function numberLook(code: string): Look {
+  const codes = code.split(";", 3).filter(section => !section.includes("@"));
+  const sections = codes.map((section, at) => {
+    const [condition = "", relations = MEANT_FOR[codes.length - 1]?.[at] ?? "", bound] = CONDITION.exec(section) ?? [];
+    const limit = Number(bound ?? 0);
+    const isFor = (value: number) => relations.includes(value < limit ? "<" : value > limit ? ">" : "=");
+    return { isFor, show: fillerOf(section.replace(condition, "").trim()) };
+  });
+  const hasConditions = CONDITION.test(code);
+  return number => {
+    const stored = Math.abs(Number(number)) < SMALLEST ? "0" : storedNumber(number);
+    const value = Number(stored);
+    const shown = sections.find(({ isFor }) => isFor(value))?.show(stored) ?? "";
+    // Nothing, or a line, often stands for 0.
+    if (Number.isNaN(value) || /^(?:\D*-)?$/.test(shown)) return stored;
+    if (value >= 0) return shown;
+    const signed = shown.replace(/\(([^()\d]*\d[^()]*)\)/, "-$1");
+    // The words of a section for negative numbers, such as "亏损", say that they are. A red one may have none.
+    const isTold = signed.includes("-") || (!hasConditions && shown !== sections[0]?.show(stored));
+    return isTold ? signed : `-${shown}`;
   };
 }
 
-const VEIL = 0xe000;
+/** Puts the figures of a number into their places, without its sign. Gives "" for fractions and powers of ten. */
+function fillerOf(section: string): (stored: string) => string {
+  const parts = /^([^0#?.]*)((?:[0#?.].*)?[0#?.],*)(.*)$/s.exec(section);
+  if (!parts) return () => unveiled(section);
+  const [, before = "", places = "", behind = ""] = parts;
+  if (/[0#?](?:E[+-]| *\/ *[\d#?])/i.test(section) || /\..*[^0#?,]/.test(places)) return () => "";
+  const thousands = /,+(?=\.|$)/.exec(places)?.[0].length ?? 0;
+  const power = (section.includes("%") ? 2 : 0) - 3 * thousands;
+  const wholes = [...places.replace(/\..*/, "").replace(/,|\ue02e(?=#)/g, "")].reverse();
+  // A point that is only a sign moves the others: "0!.0," shows 125000 as 12.5, under "万元".
+  const point = wholes.includes(veiled(".")) ? "" : ".";
+  return stored => {
+    const size = power === 0 ? stored.replace("-", "") : exact(Math.abs(Number(stored)) * 10 ** power);
+    const [whole = "", fraction] = size.split(".");
+    const figures = [...whole.slice(-wholes.length)];
+    const filled = wholes.map(place => (/[0#?]/.test(place) ? (figures.pop() ?? place.replace(/[#?]/, "")) : place));
+    const decimals = fraction ? point + fraction : "";
+    return unveiled(
+      [before, whole.slice(0, -wholes.length), ...figures, ...filled.reverse(), decimals, behind].join(""),
+    );
+  };
+}
 
-/** The words "YG10" before digits have no place for one. A point alone may stand among them. */
-const veiled = (text: string): string =>
-  text === "." ? text : text.replace(/[0#?.]/g, sign => String.fromCharCode(sign.charCodeAt(0) + VEIL));
+type Clock = (days: number, start: number) => string;
 
-const unveiled = (text: string): string =>
-  text.replace(/[\ue000-\ue0ff]/g, sign => String.fromCharCode(sign.charCodeAt(0) - VEIL));
+/** A date or time is shown in one way, whatever the order of its parts. */
+function clockOf(code: string): Clock | undefined {
+  if (/aaa|ddd/i.test(code)) return weekdayOf;
+  if (/\[[hms]/i.test(code)) return lengthOf;
+  if (/[hs]/i.test(code)) return momentOf;
+  return /[ymd]/i.test(code) ? dayOf : undefined;
+}
 
 /** Days are counted from the end of 1899, and in some files from 1904. */
 const DAY_1970 = 25_569;
 export const DAY_1904 = 1462;
 const LAST_DAY = 2_958_466;
 
+/** Such as 2026-12-22 星期二. The days of a week may also be counted from 1. */
+function weekdayOf(days: number, start: number): string {
+  const weekday = "六日一二三四五"[Math.floor(days + start) % 7];
+  return weekday ? `${dayOf(days, start)} 星期${weekday}`.trim() : "";
+}
+
 /** A small number that only looks like a date, as a count of days may, is told as it is stored. */
-const dayOf: Look = (days, start) => (days < 60 ? "" : momentOf(days, start));
+const dayOf: Clock = (days, start) => (days < 60 ? "" : momentOf(days, start));
 
 /** Such as 2026-12-22 or 2026-12-22 14:30. What would lie in the first weeks of 1900 is a time alone, or a sum of times. */
 function momentOf(days: number, start: number): string {

@@ -95,7 +95,7 @@ async function readChart(xml: Buffer): Promise<string[]> {
       else if (name === "c:v") {
         const points = series.get(part) ?? new Map<string, string>();
         series.set(part, points);
-        if (!points.has(place)) points.set(place, look?.(Number(value), start) || storedNumber(value));
+        if (!points.has(place)) points.set(place, (look ?? storedNumber)(value, start));
       } else if (name === "c:ser") {
         const names = series.get("c:cat") ?? series.get("c:xVal");
         const figures = [...(series.get("c:val") ?? series.get("c:yVal") ?? [])];

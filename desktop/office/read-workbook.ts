@@ -18,7 +18,7 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
   const book = parts.get("xl/workbook.xml")?.toString() ?? "";
   const start = /\bdate1904="(?:1|true)"/.test(book) ? DAY_1904 : 0;
   const isCounted = !/\bfullCalcOnLoad="(?:1|true)"/.test(book);
-  const shownAs = (value: string, style: string) => looks[Number(style)]?.(Number(value), start) || storedNumber(value);
+  const shownAs = (value: string, style: string) => (looks[Number(style)] ?? storedNumber)(value, start);
   for (const [member, xml] of inNaturalOrder(parts)) {
     if (!member.includes("worksheets/")) continue;
     const rows = await readRows(xml, { shared, shownAs, room, isCounted });
