@@ -61,6 +61,14 @@ test("hidden sheets, rows and columns are named as such", async () => {
   expect(await extract(book, "a.xlsx")).toBe("工作表 旧稿（隐藏）\n（隐藏）B:XFD 列\n（隐藏）\tA1=7\nA2=8\n");
 });
 
+test("joined cells have their whole place, and texts their own signs", async () => {
+  const book = await archive({
+    "xl/sharedStrings.xml": "<sst><si><t>小组_x000D_\n奖金 _x005F_x1_</t></si></sst>",
+    "xl/worksheets/sheet1.xml": `<worksheet><row><c r="A1" t="s"><v>0</v></c></row><row><c r="A2"><v>600</v></c><c r="B2"/></row><row><c r="A3" s="1"/></row><mergeCells><mergeCell ref="A2:A4"/></mergeCells></worksheet>`,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 1\nA1=小组\r\n奖金 _x1_\nA2:A4=600\n");
+});
+
 test("a workbook in UTF-16", async () => {
   const zip = new Archive();
   zip.file("xl/worksheets/sheet1.xml", Buffer.from('\ufeff<row><c r="A1"><v>5</v></c></row>', "utf16le"));

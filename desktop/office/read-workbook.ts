@@ -8,23 +8,55 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
     bytes,
     /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/[^/]+\.xml)$/,
   );
-  const shared = await readSharedStrings(parts.get("xl/sharedStrings.xml"));
-  const names = await readSheetNames(parts);
-  const sheets: string[] = [];
-  const room = { left: LARGEST_TOTAL };
   // Where the styles can't be read, dates are the numbers that they are stored as.
   const styles = await readParts(bytes, /^xl\/styles\.xml$/).catch(() => new Map<string, Buffer>());
-  const looks = await readLooks(styles.get("xl/styles.xml"));
-  const book = parts.get("xl/workbook.xml")?.toString() ?? "";
-  const start = /\bdate1904="(?:1|true)"/.test(book) ? DAY_1904 : 0;
-  const isCounted = !/\bfullCalcOnLoad="(?:1|true)"/.test(book);
-  const shownAs = (value: string, style: string) => (looks[Number(style)] ?? storedNumber)(value, start);
+  const book: Book = {
+    ...(await readBook(parts)),
+    shared: await readSharedStrings(parts.get("xl/sharedStrings.xml")),
+    looks: await readLooks(styles.get("xl/styles.xml")),
+    room: LARGEST_TOTAL,
+  };
+  const sheets: string[] = [];
   for (const [member, xml] of inNaturalOrder(parts)) {
     if (!member.includes("worksheets/")) continue;
-    const rows = await readRows(xml, { shared, shownAs, room, isCounted });
-    sheets.push([`工作表 ${names.get(member) ?? numberIn(member)}`, ...rows].join("\n"));
+    const rows = await readRows(xml, book);
+    sheets.push([`工作表 ${book.names.get(member) ?? numberIn(member)}`, ...rows].join("\n"));
   }
   return sheets.join("\n");
+}
+
+interface Book {
+  /** Of the sheets, by their members of the archive. */
+  names: Map<string, string>;
+  /** The day from which days are counted. */
+  start: number;
+  /** Otherwise its program left the counting to the next one, and may have put 0 for each result. */
+  isCounted: boolean;
+  shared: string[];
+  /** What the cell styles make of a number, in their order. */
+  looks: (Look | undefined)[];
+  /** Left for more text: thousands of cells may cite one long one. */
+  room: number;
+}
+
+const isOn = (flag = ""): boolean => /^(?:1|true)$/.test(flag);
+
+/** Whoever chose the file may not know of what is hidden in it. */
+const HIDDEN = "（隐藏）";
+
+async function readBook(parts: Map<string, Buffer>): Promise<Pick<Book, "names" | "start" | "isCounted">> {
+  const members = await readTargets(parts, "xl/workbook.xml");
+  const book = { names: new Map<string, string>(), start: 0, isCounted: true };
+  await readXml(parts.get("xl/workbook.xml"), {
+    open({ name, attributes }) {
+      const member = members.get(attributes["r:id"] ?? "");
+      const mark = /hidden$/i.test(attributes.state ?? "") ? HIDDEN : "";
+      if (name === "sheet" && member) book.names.set(member, (attributes.name ?? "") + mark);
+      else if (name === "workbookPr" && isOn(attributes.date1904)) book.start = DAY_1904;
+      else if (name === "calcPr") book.isCounted = !isOn(attributes.fullCalcOnLoad);
+    },
+  });
+  return book;
 }
 
 async function readSharedStrings(xml: Buffer | undefined): Promise<string[]> {
@@ -39,26 +71,9 @@ async function readSharedStrings(xml: Buffer | undefined): Promise<string[]> {
   return strings;
 }
 
-const HIDDEN = "（隐藏）";
-
-/** The name of each sheet, by its member of the archive. Whoever chose the file may not know of the hidden ones. */
-async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, string>> {
-  const members = await readTargets(parts, "xl/workbook.xml");
-  const names = new Map<string, string>();
-  await readXml(parts.get("xl/workbook.xml"), {
-    open({ name, attributes }) {
-      const member = members.get(attributes["r:id"] ?? "");
-      const mark = /hidden$/i.test(attributes.state ?? "") ? HIDDEN : "";
-      if (name === "sheet" && member) names.set(member, (attributes.name ?? "") + mark);
-    },
-  });
-  return names;
-}
-
-/** What the cell styles make of a number, in their order. */
-async function readLooks(xml: Buffer | undefined): Promise<(Look | undefined)[]> {
+async function readLooks(xml: Buffer | undefined): Promise<Book["looks"]> {
   const formats = usualLooks();
-  const looks: (Look | undefined)[] = [];
+  const looks: Book["looks"] = [];
   await readXml(xml, {
     skip: ["cellStyleXfs", "dxfs"],
     open({ name, attributes: { numFmtId = "", formatCode = "" } }) {
@@ -69,37 +84,35 @@ async function readLooks(xml: Buffer | undefined): Promise<(Look | undefined)[]>
   return looks;
 }
 
-interface Book {
-  shared: string[];
-  shownAs: (value: string, style: string) => string;
-  /** Thousands of cells may cite one long text. */
-  room: { left: number };
-  /** Otherwise its program left the counting to the next one, and may have put 0 for each result. */
-  isCounted: boolean;
+interface Row {
+  mark: string;
+  cells: [reference: string, content: string][];
 }
 
 /** Letters of hidden columns, and a row a line, its cells as "A1=…". Cells without content are left out. */
 async function readRows(xml: Buffer, book: Book): Promise<string[]> {
-  const rows: string[] = [];
-  let cells: string[] = [];
+  const columns: string[] = [];
+  const rows: Row[] = [];
+  /** The whole place of joined cells, such as A1:C1, by their first one, which holds their content. */
+  const joined = new Map<string, string>();
   let cell: Cell = { type: "", style: "", value: "", inline: "", formula: "" };
-  let mark = "";
   let row = 0;
   let reference = "";
   await readXml(xml, {
     skip: ["rPh"],
     open({ name, attributes }) {
-      const isHidden = /^(?:1|true)$/.test(attributes.hidden ?? "");
-      if (name === "col" && isHidden)
-        rows.push(`${HIDDEN}${lettersOf(attributes.min)}:${lettersOf(attributes.max)} 列`);
+      if (name === "col" && isOn(attributes.hidden))
+        columns.push(`${HIDDEN}${lettersOf(attributes.min)}:${lettersOf(attributes.max)} 列`);
       else if (name === "row") {
-        cells = [];
-        mark = isHidden ? `${HIDDEN}\t` : "";
+        rows.push({ mark: isOn(attributes.hidden) ? `${HIDDEN}\t` : "", cells: [] });
         row = Number(attributes.r) || row + 1;
         reference = String(row);
       } else if (name === "c") {
         reference = attributes.r ?? behind(reference);
         cell = { type: attributes.t ?? "n", style: attributes.s ?? "0", value: "", inline: "", formula: "" };
+      } else if (name === "mergeCell") {
+        const [place, first] = /^([A-Z]{1,3}\d{1,7}):[A-Z]{1,3}\d{1,7}$/.exec(attributes.ref ?? "") ?? [];
+        if (place && first) joined.set(first, place);
       }
     },
     text(text, name) {
@@ -108,15 +121,18 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
       else if (name === "f") cell.formula += text;
     },
     close(name, isSelfClosing) {
-      if (name === "row") rows.push(cells.length > 0 ? mark + cells.join("\t") : "");
       if (name !== "c" || isSelfClosing) return;
       const content = contentOf(cell, book);
-      book.room.left -= reference.length + content.length + 2;
-      if (book.room.left < 0) throw new Error("Office 内容过大或无效");
-      cells.push(`${reference}=${content}`);
+      book.room -= reference.length + content.length + 2;
+      if (book.room < 0) throw new Error("Office 内容过大或无效");
+      rows.at(-1)?.cells.push([reference, content]);
     },
   });
-  return rows;
+  const lineOf = ({ mark, cells }: Row) =>
+    cells.length > 0
+      ? mark + cells.map(([first, content]) => `${joined.get(first) ?? first}=${content}`).join("\t")
+      : "";
+  return [...columns, ...rows.map(lineOf)];
 }
 
 interface Cell {
@@ -127,14 +143,16 @@ interface Cell {
   formula: string;
 }
 
-function contentOf({ type, style, value, inline, formula }: Cell, { shared, shownAs, isCounted }: Book): string {
-  if (type === "s") return shared[Number(value)] ?? "";
-  if (type === "inlineStr") return inline;
+function contentOf({ type, style, value, inline, formula }: Cell, { shared, looks, start, isCounted }: Book): string {
   if (type === "b") return value.replace("0", "FALSE").replace("1", "TRUE");
-  if (type !== "n") return value;
-  // A formula stands in for a missing result.
-  if (formula && (!value || (value === "0" && !isCounted))) return `=${formula}`;
-  return value && shownAs(value, style);
+  if (type === "n") {
+    // A formula stands in for a missing result.
+    if (formula && (!value || (value === "0" && !isCounted))) return `=${formula}`;
+    return value && (looks[Number(style)] ?? storedNumber)(value, start);
+  }
+  const text = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
+  // Signs that XML has no room for, such as the end of a line in some programs.
+  return text.replace(/_x([\dA-F]{4})_/g, (_all, code) => String.fromCharCode(Number.parseInt(code, 16)));
 }
 
 const lettersOf = (place = ""): string => column(Math.min(Number(place), MOST_COLUMNS) - 1);
