@@ -42,7 +42,7 @@ test("a deliverable that is revised without one of its materials still cites the
   const { sources } = withoutSource({ ...freshDraft(), sources: [...files, last] }, 1);
   expect(sources?.map(({ text }) => text)).toEqual([
     ...["[S3:L1]", "[S3:L1]"],
-    "收入 9 万元 [S2:L14]，费用持平 [S1:L2]，晚交 5 天 [S11:L1, L4]，型号 [S2]。",
+    "收入 9 万元 [S2:L14]，费用持平 [S1:L2]，晚交 5 天 [S11:L1][S11:L4]，型号 [S2]。",
   ]);
 });
 

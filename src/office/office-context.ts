@@ -3,8 +3,7 @@ import type { ModelConnection, Settings } from "../../contract/library";
 import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
 import type { PageContext, Writes } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { citedWithout } from "./office-document";
-import { fitsTask, namesOf, sentenceOf } from "./office-engine";
+import { citedWithout, fitsTask, namesOf, sentenceOf } from "./office-engine";
 import { freshDraft, workspaceKey } from "./office-store";
 import type { Popup } from "./office-view";
 

@@ -43,19 +43,6 @@ export function withoutCitations(text: string, sources: Pick<TaskSource, "name">
   });
 }
 
-/** A deliverable that is revised without one of its materials: the places of those behind it have changed. */
-export function citedWithout(text: string, gone: number): string {
-  const shifted = (mark: string, place: string) => (Number(place) > gone + 1 ? `S${Number(place) - 1}` : mark);
-  const namesGone = new RegExp(`S${gone + 1}(?!\\d)`);
-  return text.replace(new RegExp(CITATION, "g"), cited => {
-    // "[S2]" may also be somebody's own number.
-    if (!cited.includes(":L")) return cited;
-    const parts = cited.slice(1, -1).split(/ *[,，、;；] *(?=S)/);
-    const left = parts.filter(part => !namesGone.test(part)).join(", ");
-    return left && `[${left.replace(/S(\d+)/g, shifted)}]`;
-  });
-}
-
 const markdown = new Marked({ tokenizer: reportRules });
 
 /** A deliverable as a typeset document. Markup in it is shown, never run. */

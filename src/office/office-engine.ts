@@ -258,6 +258,14 @@ const withSingleCitations = (text: string): string =>
   });
 const JOINED = /\[S\d+:L\d+(?: *[-–—~～至到,，、;；] *(?:S\d+:)?L?\d+)+\]/g;
 
+/** A deliverable that is revised without one of its materials: those behind it have moved up. */
+export const citedWithout = (text: string, gone: number): string =>
+  withSingleCitations(text).replace(/\[S(\d+)(:L\d+\])/g, (cited, number, line) => {
+    const at = Number(number) - 1;
+    if (at === gone) return "";
+    return at > gone ? `[S${at}${line}` : cited;
+  });
+
 /** Whoever cancels doesn't wait for files on a drive that is silent. */
 export const unlessCancelled = <Result>(signal: AbortSignal, reading: Result | Promise<Result>): Promise<Result> =>
   new Promise((done, failed) => {

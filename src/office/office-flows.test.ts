@@ -90,11 +90,13 @@ test("each run of a schedule is asked for its own day", async () => {
 
 test("a sample that only knows the day of its own run asks for the others too", async () => {
   const { store, schedule, parts } = office();
-  const [created, flowId] = [new Date("2025-12-31T10:00").getTime(), "report"];
+  const [created, flowId] = [new Date("2025-12-03T10:00").getTime(), "report"];
   store.flows = [{ id: flowId, prompt: "整理 {{日期}} 的日报" } as OfficeFlow];
-  store.tasks = [Object.assign(task({ prompt: "整理 2025/12/31 的日报", flowId }), { id: schedule.sample, created })];
+  store.tasks = [
+    Object.assign(task({ prompt: "整理 2025/12/3 的日报，2025/12/31 截止", flowId }), { id: schedule.sample, created }),
+  ];
   await tickSchedules(store, now, parts);
-  expect(store.tasks[0]?.prompt).toBe("整理 2026/1/5 的日报");
+  expect(store.tasks[0]?.prompt).toBe("整理 2026/1/5 的日报，2025/12/31 截止");
 });
 
 test("one schedule never has two runs at once", async () => {

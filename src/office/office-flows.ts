@@ -86,7 +86,8 @@ function takeOccasion(store: Office, schedule: OfficeSchedule, now: number): Off
 /** Samples from earlier versions hold the day of their own run where their flow leaves a blank for it. */
 function templateOf({ flows }: Office, { flowId, prompt, created }: OfficeTask): string | undefined {
   const flow = flows.find(({ id }) => id === flowId);
-  return flow?.prompt.includes(DAY) ? prompt.replaceAll(calendarDay(created), DAY) : undefined;
+  const day = new RegExp(`${calendarDay(created)}(?!\\d)`, "g");
+  return flow?.prompt.includes(DAY) ? prompt.replace(day, DAY) : undefined;
 }
 
 const MOST_PROPOSED = 3;
