@@ -1,6 +1,7 @@
 import { column, MOST_COLUMNS } from "./column-letters";
 import { DAY_1904, type Look, lookOf, storedNumber, usualLooks } from "./number-formats";
 import { inNaturalOrder, LARGEST_TOTAL, numberIn, readParts } from "./office-archive";
+import { readShapes } from "./read-drawings";
 import { readTargets, readXml } from "./read-xml";
 
 export async function readWorkbook(bytes: Buffer): Promise<string> {
@@ -8,8 +9,8 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
     bytes,
     /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/[^/]+\.xml)$/,
   );
-  // Where the styles can't be read, dates are the numbers that they are stored as.
-  const styles = await readParts(bytes, /^xl\/styles\.xml$/).catch(() => new Map<string, Buffer>());
+  const styles = await findParts(bytes, /^xl\/styles\.xml$/);
+  const drawn = await findParts(bytes, /^xl\/(?:worksheets\/_rels\/[^/]+\.rels|drawings\/drawing\d*\.xml)$/);
   const book: Book = {
     ...(await readBook(parts)),
     shared: await readSharedStrings(parts.get("xl/sharedStrings.xml")),
@@ -20,10 +21,15 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
   for (const [member, xml] of inNaturalOrder(parts)) {
     if (!member.includes("worksheets/")) continue;
     const rows = await readRows(xml, book);
-    sheets.push([`工作表 ${book.names.get(member) ?? numberIn(member)}`, ...rows].join("\n"));
+    const boxes = await readBoxes(drawn, member);
+    sheets.push([`工作表 ${book.names.get(member) ?? numberIn(member)}`, ...rows, ...boxes].join("\n"));
   }
   return sheets.join("\n");
 }
+
+/** Where they can't be read, a workbook is read without them. Its dates are then the numbers that they are stored as. */
+const findParts = (bytes: Buffer, wanted: RegExp): Promise<Map<string, Buffer>> =>
+  readParts(bytes, wanted).catch(() => new Map());
 
 interface Book {
   /** Of the sheets, by their members of the archive. */
@@ -133,6 +139,17 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
       ? mark + cells.map(([first, content]) => `${joined.get(first) ?? first}=${content}`).join("\t")
       : "";
   return [...columns, ...rows.map(lineOf)];
+}
+
+/** What the text boxes on a sheet say, such as that prices are without taxes. */
+async function readBoxes(drawn: Map<string, Buffer>, sheet: string): Promise<string[]> {
+  const texts: string[] = [];
+  for (const member of (await readTargets(drawn, sheet)).values()) {
+    if (member.startsWith("xl/drawings/")) texts.push(...(await readShapes(drawn.get(member) ?? Buffer.of())));
+    // Thousands of sheets may mean the same large one.
+    drawn.delete(member);
+  }
+  return texts;
 }
 
 interface Cell {
