@@ -64,31 +64,34 @@ export const usualLooks = (): Map<string, Look> =>
   );
 
 const CONDITION = /\[([<>=]+)(-?[\d.]+)\]/;
-/** For which numbers the sections without a condition are meant, where there are one, two or three. */
-const MEANT_FOR = [["<=>"], [">=", "<=>"], [">", "<", "<=>"]];
+/** For which numbers the sections are meant, where there are one, two or three. */
+const MEANT_FOR = [["<=>"], [">=", "<"], [">", "<", "="]];
 /** Less is what computers leave over of sums that are 0. */
 const SMALLEST = 1e-6;
 
 function numberLook(code: string): Look {
   const codes = code.split(";", 3).filter(section => !section.includes("@"));
+  // Behind conditions, the last one takes the rest.
+  const usual = CONDITION.test(code) ? [">", "<"].slice(0, codes.length - 1) : (MEANT_FOR[codes.length - 1] ?? []);
   const sections = codes.map((section, at) => {
-    const [condition = "", relations = MEANT_FOR[codes.length - 1]?.[at] ?? "", bound] = CONDITION.exec(section) ?? [];
+    const [condition = "", relations = usual[at] ?? "<=>", bound] = CONDITION.exec(section) ?? [];
     const limit = Number(bound ?? 0);
     const isFor = (value: number) => relations.includes(value < limit ? "<" : value > limit ? ">" : "=");
     return { isFor, show: fillerOf(section.replace(condition, "").trim()) };
   });
-  const hasConditions = CONDITION.test(code);
+  const sectionFor = (value: number) => sections.find(({ isFor }) => isFor(value));
   return number => {
     const stored = Math.abs(Number(number)) < SMALLEST ? "0" : storedNumber(number);
     const value = Number(stored);
-    const shown = sections.find(({ isFor }) => isFor(value))?.show(stored) ?? "";
+    const section = sectionFor(value);
+    const shown = section?.show(stored) ?? "";
     // Nothing, or a line, often stands for 0.
     if (Number.isNaN(value) || /^(?:\D*-)?$/.test(shown)) return stored;
     if (value >= 0) return shown;
     const signed = shown.replace(/\(([^()\d]*\d[^()]*)\)/, "-$1");
     // The words of a section for negative numbers, such as "亏损", say that they are. A red one may have none.
-    const isTold = signed.includes("-") || (!hasConditions && shown !== sections[0]?.show(stored));
-    return isTold ? signed : `-${shown}`;
+    const isTold = !section?.isFor(-value) && shown !== sectionFor(-value)?.show(stored);
+    return isTold || signed.includes("-") ? signed : `-${shown}`;
   };
 }
 
