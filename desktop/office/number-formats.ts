@@ -88,10 +88,9 @@ function numberLook(code: string): Look {
     // Nothing, or a line, often stands for 0.
     if (Number.isNaN(value) || /^(?:\D*-)?$/.test(shown)) return stored;
     if (value >= 0) return shown;
-    const signed = shown.replace(/\(([^()\d]*\d[^()]*)\)/, "-$1");
-    // The words of a section for negative numbers, such as "亏损", say that they are. A red one may have none.
+    // A section for negative numbers says in its own way that they are, as with "亏损". A red one may say nothing.
     const isTold = !section?.isFor(-value) && shown !== sectionFor(-value)?.show(stored);
-    return isTold || signed.includes("-") ? signed : `-${shown}`;
+    return isTold ? shown.replace(/\(([^()\d]*\d[^()]*)\)/, "-$1") : `-${shown}`;
   };
 }
 
