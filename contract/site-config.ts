@@ -171,19 +171,32 @@ export interface FormField {
   [key: string]: unknown;
 }
 
+/** Entries as a model reads them: of several with one name the later ones are numbered, so that it can say which it means. */
+export function toldApart<Entry extends { name?: unknown }>(entries: Entry[]): (Entry & { name: string })[] {
+  const taken = new Set<string>();
+  return entries.map(entry => {
+    const written = textOf(entry.name);
+    let name = written;
+    for (let number = 2; taken.has(name); number++) name = `${written}（${number}）`;
+    taken.add(name);
+    return { ...entry, name };
+  });
+}
+
 /**
- * A world book with more entries. One that has the name of another corrects it, which keeps its place and its rules. Where
- * several are called the same, each corrects the next of them.
+ * A world book with what a model has written. An entry with the name under which the model was told of another corrects
+ * that one, which keeps its place, its name and its rules. All others are new.
  */
 export function withEntries(book: WorldBookRow[], written: WorldBookRow[]): WorldBookRow[] {
   const rows = [...book];
-  const corrected = new Set<number>();
+  const places = new Map(toldApart(book).map(({ name }, place) => [name, place]));
   for (const row of written) {
-    const at = book.findIndex(({ name }, place) => name === row.name && !corrected.has(place));
-    corrected.add(at);
-    const { keywords, content } = row;
-    if (at < 0) rows.push(row);
-    else rows[at] = { ...rows[at], ...(keywords && { keywords }), ...(content && { content }) };
+    const { name = "", keywords, content } = row;
+    const place = places.get(name);
+    // A second one of that name is no correction of the first.
+    places.delete(name);
+    if (place === undefined) rows.push(row);
+    else rows[place] = { ...rows[place], ...(keywords && { keywords }), ...(content && { content }) };
   }
   return rows;
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { ask } from "../controls/ask";
-import { aiFillAll, applySuggestion, type TalkField, talk } from "./assist";
+import { aiFillAll, applySuggestion, storyContext, type TalkField, talk } from "./assist";
 import { editorWith } from "./test-editor";
 import { isWrittenOn, replaceWords, setAppField, setConfigField, takeBack } from "./work-editor";
 
@@ -131,9 +131,32 @@ test("an entry that a model writes anew takes the place of the old one, and keep
     ],
   });
   expect(editor.state.config.world_book).toMatchObject([{ ...salt, content: "新" }, lamp, { name: "邮局" }]);
+});
 
-  const people = (...contents: string[]) => contents.map(content => ({ name: "人物", content }));
-  const cast = editorWith({ world_book: people("摆渡人闻舟", "水文员林苇") });
-  applySuggestion(cast, "world", { world: people("闻舟", "林苇", "顾晚") });
-  expect(cast.state.config.world_book).toMatchObject(people("闻舟", "林苇", "顾晚"));
+test("of several entries with one name a model corrects the one that it means, and writes over no other", () => {
+  const world_book = ["摆渡人闻舟", "水文员林苇"].map(content => ({ name: "人物", content }));
+  const [ferryman, clerk] = storyContext(editorWith({ world_book }).state).world.map(({ name }) => name);
+  const cases: [written: [name: string | undefined, content: string][], left: string[]][] = [
+    [[[clerk, "林苇"]], ["摆渡人闻舟", "林苇"]],
+    [
+      [
+        [clerk, "林苇"],
+        [ferryman, "闻舟"],
+      ],
+      ["闻舟", "林苇"],
+    ],
+    [
+      [
+        ["人物", "闻舟"],
+        ["人物", "顾晚"],
+      ],
+      ["闻舟", "水文员林苇", "顾晚"],
+    ],
+    [[["林苇", "新来的"]], ["摆渡人闻舟", "水文员林苇", "新来的"]],
+  ];
+  for (const [written, left] of cases) {
+    const editor = editorWith({ world_book });
+    applySuggestion(editor, "world", { world: written.map(([name, content]) => ({ name, content })) });
+    expect(editor.state.config.world_book.map(({ content }) => content)).toEqual(left);
+  }
 });

@@ -1,6 +1,6 @@
 import { isSameTree } from "../../contract/clone-tree";
 import { isRecord, textOf } from "../../contract/loose-values";
-import { type WorldBookRow, withEntries } from "../../contract/site-config";
+import { toldApart, type WorldBookRow, withEntries } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
 import { ask } from "../controls/ask";
 import { describeRequestError, siteApi } from "../requests/site-api";
@@ -93,7 +93,7 @@ export const storyContext = ({ app, config }: EditorState) => ({
   pre_text: config.pre_text,
   post_text: config.post_text,
   knowledge: config.knowledge_base,
-  world: config.world_book.map(({ name, keywords, content }) => ({ name, keywords, content })),
+  world: toldApart(config.world_book).map(({ name, keywords, content }) => ({ name, keywords, content })),
 });
 
 /** Something that was said about a field. */

@@ -224,9 +224,15 @@ test("the assistant reads a story's own entries along with the studio's, and cor
   for (const content of ["六支蜡烛。", "七支蜡烛。"]) applyProposal(book, { world: [{ ...lamp, content }] });
   expect(toldOf(draft).world).toMatchObject([{ content: "四十一户。" }, { name: "灯塔", content: "七支蜡烛。" }]);
   expect(note.text).toBe("只给自己看");
-  book.worldEntries = ["旧街", "旧巷"].map(text => ({ id: text, name: "盐街", text }));
-  applyProposal(book, { world: ["新街", "新巷"].map(content => ({ ...lamp, name: "盐街", content })) });
-  expect(book.worldEntries.map(({ text }) => text)).toEqual(["新街", "新巷"]);
+  // One is the story's, the other the studio's.
+  book.worldEntries.push({ id: "lamp", name: "灯塔", text: "没有人。" });
+  const [, own, lit] = toldOf(draft).world as { name: string; content: string }[];
+  const anew = [lit, own].map(row => ({ ...row, content: `${row?.content}新` }));
+  applyProposal(book, { world: anew });
+  expect(book).toMatchObject({
+    worldEntries: [{ text: "四十一户。" }, { text: "只给自己看" }, { text: "没有人。新" }],
+    siteConfig: { world_book: [{ name: "灯塔", content: "七支蜡烛。新" }] },
+  });
 });
 
 test("a playtest tells what changed and what is closed", () => {

@@ -1,8 +1,8 @@
 import type { ModelMessage } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
-import type { Book, Draft, WorldEntry } from "../../contract/library";
+import type { Book, Draft } from "../../contract/library";
 import { type Fields, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
-import { readSiteConfig, type WorldBookRow, withEntries } from "../../contract/site-config";
+import { readSiteConfig, toldApart, type WorldBookRow, withEntries } from "../../contract/site-config";
 import { keepEntries, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { option, selectField } from "../../kit/form-fields";
@@ -71,9 +71,8 @@ const worldRow = ({ name, keywords, content }: Fields): WorldBookRow => ({
 });
 
 export function applyProposal(book: Book, found: Proposal): void {
-  const { name, summary, world: rows = [], suggested, opening, pre_prompt, ...texts } = found;
-  const own = (book.worldEntries ?? []).filter(({ visibility }) => visibility !== "private");
-  const world = rows.filter(row => !correctEntry(own, row));
+  const { name, summary, world: written, suggested, opening, pre_prompt, ...texts } = found;
+  const world = written ? withStory(book, written) : [];
   if (name) book.title = name;
   if (summary) book.summary = summary;
   if (!isRecord(book.siteConfig) && world.length === 0 && Object.keys(texts).length === 0) {
@@ -81,7 +80,7 @@ export function applyProposal(book: Book, found: Proposal): void {
     return;
   }
   const config = (book.siteConfig = isRecord(book.siteConfig) ? book.siteConfig : {});
-  if (world.length > 0) config.world_book = withEntries(readSiteConfig(config).world_book ?? [], world);
+  if (world.length > 0) config.world_book = world;
   if (suggested) {
     config.suggested_questions = suggested;
     book.suggestedActions = [...suggested];
@@ -96,12 +95,13 @@ export function applyProposal(book: Book, found: Proposal): void {
   for (const key of ["pre_text", "post_text"] as const) if (texts[key]) config[key] = texts[key];
 }
 
-/** Whether the story tells an entry of its own with that name. It then says what the proposed one says, and is no longer open. */
-function correctEntry(open: WorldEntry[], { name, content = "" }: WorldBookRow): boolean {
-  const at = open.findIndex(one => one.name === name);
-  const [entry] = at < 0 ? [] : open.splice(at, 1);
-  if (entry) entry.text = content;
-  return entry !== undefined;
+/** Corrects the story's own entries where they stand, and gives the studio's with what has been written of them. */
+function withStory(book: Book, written: WorldBookRow[]): WorldBookRow[] {
+  const own = (book.worldEntries ?? []).filter(({ visibility }) => visibility !== "private");
+  const { world_book = [] } = readSiteConfig(isRecord(book.siteConfig) ? book.siteConfig : {});
+  const rows = withEntries([...own.map(({ name, text }) => ({ name, content: text })), ...world_book], written);
+  for (const [place, entry] of own.entries()) entry.text = textOf(rows[place]?.content);
+  return rows.slice(own.length);
 }
 
 function describe(found: Proposal): string {
@@ -121,7 +121,8 @@ export function toldOf(draft: Draft): Fields {
   const { lang, name, summary, description, config } = exportSiteConfig(draft);
   const { pre_prompt, opening_statement: opening, suggested_questions: suggested, pre_text, post_text } = config;
   const { people, entries, scenes } = storyOf(draft.book);
-  const world = [...entries, ...recordsOf(config.world_book).map(row => pick(row, ["name", "keywords", "content"]))];
+  const rows = recordsOf(config.world_book).map(row => pick(row, ["name", "keywords", "content"]));
+  const world = toldApart([...entries, ...rows]);
   const texts = { lang, name, summary, description, pre_prompt, opening, suggested, pre_text, post_text };
   return { ...texts, people, knowledge: config.knowledge_base, world, scenes };
 }
