@@ -269,12 +269,11 @@ function applyConfig(book: Book, config: StudioConfig, changed: Set<string>, pre
   const opening = openingOf(book);
   if (opening && (changed.has("opening_statement") || changed.has("ai_opening_statements")))
     opening.text = openingText(config, book);
-  if (changed.has("pre_chat_form")) {
-    const shown = previous.pre_chat_form.map(row => textOf(row.key));
-    // The form showed a native story's own fields under their ids.
-    for (const field of book.identityFields ?? []) if (shown.includes(field.id)) field.sourceKey ||= field.id;
-    syncSiteIdentity(book, shown);
-  }
+  if (changed.has("pre_chat_form"))
+    syncSiteIdentity(
+      book,
+      previous.pre_chat_form.map(row => textOf(row.key)),
+    );
   if (changed.has("bg_image")) updateMedia(book, "sceneArt", config.bg_image);
   if (changed.has("bg_mobile")) updateMedia(book, "sceneArtMobile", config.bg_mobile);
 }

@@ -68,9 +68,11 @@ test("identity fields follow their form, and others stay", () => {
       { id: "own", label: "来历" },
       { id: "old", label: "姓名", sourceKey: "name" },
       { id: "gone", label: "年龄", sourceKey: "age" },
+      { id: "port", label: "来处" },
     ],
     siteConfig: {
       pre_chat_form: [
+        { key: "port", label: "出身" },
         { key: "name", label: "称呼" },
         { key: "name", label: "别名" },
       ],
@@ -79,6 +81,7 @@ test("identity fields follow their form, and others stay", () => {
   syncSiteIdentity(book, ["age"]);
   expect(book.identityFields?.map(({ id, label }) => [id, label])).toEqual([
     ["own", "来历"],
+    ["port", "出身"],
     ["old", "称呼"],
     [expect.not.stringMatching("old"), "别名"],
   ]);

@@ -118,15 +118,15 @@ export function openingText(config: SiteConfig, { summary = "" }: Pick<Book, "su
 
 /**
  * Puts the rows of the opening form in place of the identity fields that stem from it. `previous` names the rows of
- * before, whose fields go when their row has gone.
+ * before, whose fields go when their row has gone. The studio shows a native story's own fields as rows under their ids.
  */
 export function syncSiteIdentity(book: Book, previous: string[] = []): void {
   const form = isRecord(book.siteConfig) ? book.siteConfig.pre_chat_form : undefined;
   const rows = recordsOf(form).filter(row => textOf(row.key) && textOf(row.label).trim());
   const managed = new Set([...previous, ...rows.map(row => textOf(row.key))]);
   const fields = book.identityFields ?? [];
-  const ids = new Map(fields.map(field => [field.sourceKey, field.id]));
-  book.identityFields = fields.filter(field => !field.sourceKey || !managed.has(field.sourceKey));
+  const ids = new Map(fields.map(({ id, sourceKey }) => [sourceKey || id, id]));
+  book.identityFields = fields.filter(({ id, sourceKey }) => !managed.has(sourceKey || id));
   for (const row of rows) {
     book.identityFields.push(identityField(row, ids.get(textOf(row.key))));
     // A second row of that name is a field of its own.
