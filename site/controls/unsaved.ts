@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { topmostDialog } from "../../kit/dialogs";
 
 /** The host asks before it closes a window that objects. */
 export function useUnsaved(isUnsaved: boolean): void {
@@ -12,17 +13,22 @@ export function useUnsaved(isUnsaved: boolean): void {
 
 /** The same for a dialog that holds unsaved words, as long as it is open. Each entry calls this once. */
 export function askOverDialogs(): void {
-  const isUnsaved = () => !!document.querySelector("dialog[open][data-unsaved]");
   addEventListener("beforeunload", event => {
-    if (isUnsaved()) event.preventDefault();
+    if (document.querySelector(UNSAVED)) event.preventDefault();
   });
-  // The way back would take it along with its page, and leave one that stands beside the page in front of another. It
-  // closes the dialog in front first, as many use it on a phone.
-  const isInTheWay = () => isUnsaved() || !!document.querySelector("body > dialog[open]");
+  // The way back closes such a dialog first, and one that would stay in front of the next page.
   globalThis.navigation?.addEventListener("navigate", event => {
-    if (event.navigationType !== "traverse" || !event.cancelable || !isInTheWay()) return;
-    event.preventDefault();
-    const dialog = [...document.querySelectorAll("dialog")].findLast(({ open }) => open);
-    if (dialog?.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
+    if (event.navigationType !== "traverse" || !document.querySelector(`${UNSAVED}, ${BESIDE}`)) return;
+    const dialog = topmostDialog();
+    if (event.cancelable) {
+      event.preventDefault();
+      if (dialog?.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
+    } else if (event.destination.sameDocument)
+      // Pressed again at once, it can't be held.
+      for (const one of document.querySelectorAll<HTMLDialogElement>(BESIDE)) one.close();
   });
 }
+
+const UNSAVED = "dialog[open][data-unsaved]";
+/** Dialogs that don't go with their page. */
+const BESIDE = "body > dialog[open]";

@@ -30,6 +30,7 @@ async function openLeft(text: string, revisions: [id: string, text: string][] = 
     model: false,
   };
   const keep = vi.fn<EditsKeeper["keep"]>();
+  const end = vi.fn();
   vi.mocked(keepEdits).mockResolvedValue({
     left: {
       novel: { ...novel, chapters: [chapterOf("1", text), chapterOf("2", "岸。")] },
@@ -38,19 +39,21 @@ async function openLeft(text: string, revisions: [id: string, text: string][] = 
       ...older,
     },
     keep,
-    end() {},
+    end,
     leave() {},
   });
   open(async () => novel);
   const shown = () => document.querySelector<HTMLTextAreaElement>("[name=text]")?.value;
   await vi.waitFor(() => expect(shown()).toBe(text));
-  return { keep, texts: () => keep.mock.lastCall?.[0]?.novel.chapters.map(one => one.text) };
+  return { keep, end, texts: () => keep.mock.lastCall?.[0]?.novel.chapters.map(one => one.text) };
 }
 
-test("what wasn't saved when a window ended stays kept while it is shown again", async () => {
-  const { keep } = await openLeft("潮水。");
+test("what wasn't saved stays kept while it is shown again, and until its writer gives it up", async () => {
+  const { keep, end } = await openLeft("潮水。");
   expect(keep).toHaveBeenCalled();
   expect(keep).not.toHaveBeenCalledWith(null);
+  document.querySelector("dialog")?.close();
+  expect(end).not.toHaveBeenCalled();
 });
 
 test("a novel of which only a rewritten chapter was left is saved, and the chapter stays kept", async () => {

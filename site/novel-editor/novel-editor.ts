@@ -66,7 +66,9 @@ async function askToClose(dialog: HTMLDialogElement): Promise<void> {
     unsaved === "edits"
       ? ["关闭前舍弃尚未保存的小说修改？", "舍弃修改"]
       : ["关闭前舍弃还没有采用的 AI 修订稿？", "舍弃修订稿"];
-  if (!unsaved || (await ask(question, answer))) dialog.close();
+  if (unsaved && !(await ask(question, answer))) return;
+  delete dialog.dataset.unsaved;
+  dialog.close();
 }
 
 /** What was saved comes back with the keyboard; what wasn't would be gone with the window. */

@@ -169,10 +169,12 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
 }
 
 /** Ends what still runs of the writer's own; the model is stopped elsewhere. */
-export function clearEditor({ reader, gallery, keeper }: NovelEditor): void {
+export function clearEditor({ dialog, reader, gallery, keeper }: NovelEditor): void {
   reader.stop();
   gallery.stop();
-  keeper.end();
+  // The way back can close it over words that nobody has given up. They wait for the next editor.
+  if (dialog.dataset.unsaved) keeper.leave();
+  else keeper.end();
 }
 
 export function say(dialog: HTMLDialogElement, message: string, isFailure = false): void {
