@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { FormField } from "../../contract/site-config";
-import { formText, missingFields, randomValues, sheetFields, sheetText, valuesIn } from "./intro-form";
+import { formText, missingFields, randomValues, sheetFields, sheetIn, sheetText, valuesIn } from "./intro-form";
 
 const own: FormField[] = [
   ...["甲", "乙", "丙", "丁", "戊", "己"].map(label => ({ key: label, label })),
@@ -52,6 +52,16 @@ test("what an author's form has put into the first message can be corrected ther
   const given = { name: "程岩", past: "生在渡口。\n后来守灯。", days: ["晴", "雾"] };
   const message = `${formText(given).replace("程岩", "程砚")}\n我推开门。`;
   expect({ ...given, ...valuesIn(message, [], given) }).toEqual({ ...given, name: "程砚", days: "晴、雾" });
+});
+
+test("the form is found above what else stands in a draft, also when it was corrected there", () => {
+  const given = { name: "程岩", days: ["晴", "雾"] };
+  for (const sheet of [sheetText([], given), formText(given)]) {
+    const corrected = sheet.replace("程岩", "程砚");
+    for (const draft of [corrected, `${corrected}\n我推开门。`]) expect(sheetIn(draft, [], given)).toBe(corrected);
+    expect(sheetIn(`我推开门。\n${sheet}`, [], given)).toBe("");
+  }
+  expect(sheetIn("我推开门。", [], {})).toBe("");
 });
 
 test("what an author's form hands over becomes a line for each answer", () => {

@@ -81,6 +81,13 @@ export function valuesIn(
   return Object.fromEntries(written);
 }
 
+/** What the form has put above the rest of a draft, as it has been corrected there. */
+export function sheetIn(draft: string, fields: FormField[], values: Record<string, unknown>): string {
+  const given = { ...values, ...valuesIn(draft, fields, values) };
+  const sheets = [sheetText(fields, given), formText(given)];
+  return sheets.find(sheet => `${draft}\n`.startsWith(`${sheet}\n`)) ?? "";
+}
+
 const jobs = ["流浪剑客", "星象术士", "赏金猎人", "宫廷医师", "机械师"];
 const samples = new Map([
   ["name", ["林墨", "沈星河", "苏晚晴", "陆长风", "白霜"]],

@@ -7,7 +7,7 @@ import { change } from "../controls/store";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { latestOf, lookAfterReply, meetOthers, reloadMessages } from "./conversations";
-import { formText, sheetText, valuesIn } from "./intro-form";
+import { sheetIn, valuesIn } from "./intro-form";
 import { commitTurn, submitId } from "./message-rows";
 import { renumberedChoices } from "./numbered-choices";
 import { warningOf } from "./offences";
@@ -39,7 +39,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   // Nobody has seen yet what the words would answer.
   if (play.state.opening.state !== "ready") return null;
   const { place, manner, line } = play;
-  const { openId, draft, preferences } = play.state;
+  const { openId, draft, fields, values, preferences } = play.state;
   const said = (text ?? draft).trim();
   const number = choiceNumber(said);
   const query = (number && renumberedChoices(play.state).get(number)) || said;
@@ -58,16 +58,18 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   // A button, and what is said aloud, leave alone what is being typed.
   const isTyped = text === undefined;
   const words = isTyped ? draft : query;
+  // The story is told of the form with any first message.
+  const sheet = isTyped || again ? "" : sheetIn(draft, fields, values);
   if (!again) {
     line.underway = words;
     // What was typed before the page's address brought these words stands there again.
-    const rest = isTyped ? line.covered : isSheet(play.state) ? "" : draft;
+    const rest = isTyped ? line.covered : sheet ? draft.slice(sheet.length + 1) : draft;
     if (isTyped) Object.assign(line, { brought: "", covered: "" });
     setDraft(play, rest);
   }
   // Safari copies only at once.
   if (preferences.autoCopy) void copy(query).catch(() => {});
-  const inputs = (await play.readForm?.()) ?? entered(play.state, query);
+  const inputs = (await play.readForm?.()) ?? entered(play.state, joined(sheet, query));
   const pending = pendingRow(openId, query, again?.images ?? []);
   const attempt = again?.id ?? openId;
   const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
@@ -112,16 +114,12 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   return reply;
 }
 
-/** The input holds just what the form has put there. The story is told of it with any first message. */
-const isSheet = ({ draft, fields, values }: PlayState): boolean =>
-  draft === formText(values) || draft === sheetText(fields, values);
-
 /** Once the story has begun it knows who the player is, and may have learnt better than the form on this page. */
-function entered({ values, fields, messages }: PlayState, query: string): PlayState["values"] {
+function entered({ values, fields, messages }: PlayState, said: string): PlayState["values"] {
   if (messages.some(row => row.query)) return {};
   // An empty answer takes an earlier one back, which only the message itself can mean.
   const given = Object.entries(values).filter(([, value]) => value !== "");
-  return { ...Object.fromEntries(given), ...valuesIn(query, fields, values) };
+  return { ...Object.fromEntries(given), ...valuesIn(said, fields, values) };
 }
 
 /** What the player acts on. The service refuses an action behind another scene. */
