@@ -257,7 +257,7 @@ async function write(site: Records, user: User, job: StoredJob, order: Order): P
   if (last) last.points_cost = job.cost;
   const text = written.join("\n\n");
   if (action === "outline") return { production: { outline: readOutline(text) } };
-  if (action === "plan") return { production: { plan: readPlan(text) } };
+  if (action === "plan") return { production: { plan: readPlan(text, chapters.length) } };
   const { title = "" } = chapters[index] ?? {};
   return { chapters: chapters.map((_, place) => (place === index ? { title, text } : null)) };
 }
@@ -279,13 +279,15 @@ function readOutline(answer: string): Production["outline"] {
   return named;
 }
 
-function readPlan(answer: string): ProductionPlan {
+/** Without the steps that nobody could take, for chapters that the novel doesn't have. */
+function readPlan(answer: string, chapters: number): ProductionPlan {
   const { summary, steps } = readAnswer(answer);
   const read = (isRecords(steps) ? steps : []).flatMap(step => {
     const action = generationActions.find(one => one === step.action);
     const [title, instruction] = [textOf(step.title).trim(), textOf(step.instruction).trim()];
     const index = Math.max(Math.floor(numberOf(step.index)), 0);
-    return action && title ? [{ title, instruction, index, action, completed: false }] : [];
+    const isThere = action === "outline" || index < chapters;
+    return action && title && isThere ? [{ title, instruction, index, action, completed: false }] : [];
   });
   if (read.length === 0) throw notAsAsked();
   return { summary: textOf(summary).trim(), steps: read };

@@ -179,6 +179,16 @@ test("whoever plans a novel knows what its author has planned, and where the tex
   }
 });
 
+test("a plan holds no steps for chapters that the novel doesn't have", async () => {
+  const step = (action: GenerationAction, index: number) => ({ title: "写", instruction: "", index, action });
+  const steps = [step("outline", 9), step("draft", 1), step("draft", 2), step("polish", 9)];
+  site.models.reply(JSON.stringify({ summary: "", steps }));
+  const work = await begin();
+  const { result } = await finished(work, await order(work, "plan"));
+  site.models.reply();
+  expect(result?.content.production?.plan?.steps).toMatchObject(steps.slice(0, 2));
+});
+
 test("whoever polishes a long chapter goes on from its last piece", async () => {
   const text = `${"雾".repeat(5900)}灯下有信。\n${"汐".repeat(1000)}`;
   const { work } = await save(await begin(), {
