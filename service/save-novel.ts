@@ -76,9 +76,9 @@ export async function savedNovelRequest(
   return answer({ ctx, owner: save ?? stored, stored, save }, data, signal);
 }
 
-/** The novel of a save as it was last written on, with what has been played since. */
-export const novelOf = (db: Library, save: Save): Novel =>
-  assemble(findManuscript(db, save.id), save, { action: "open" });
+/** The novel of a save as it was played or, of a library, as it was last written on there, with what has been played since. */
+export const novelOf = (save: Save, db?: Library): Novel =>
+  assemble(db && findManuscript(db, save.id), save, { action: "open" });
 
 const manuscriptsIn = ({ novelManuscripts }: Settings): Manuscript[] =>
   Array.isArray(novelManuscripts) ? novelManuscripts : [];

@@ -2,7 +2,6 @@ import type { Save } from "../../contract/library";
 import { type Fields, textOf } from "../../contract/loose-values";
 import { MOST_CHAPTERS, type SourceSave, type WorkSources } from "../../contract/works";
 import { latestFirst } from "../../kit/dates";
-import { sourceChapters } from "../../service/novel-chapters";
 import { novelOf } from "../../service/save-novel";
 import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
@@ -73,9 +72,8 @@ export function importSave(site: Records, user: User, fields: Fields): Omit<NewW
   if (!isOpen(world, user)) throw new ServiceRefusal("原作品尚未开放改编。", 403);
   const { db } = libraryOf(site, user, "shelf");
   // An archive ends where it was made. What was written on its conversation may tell what came later.
-  const novel = archive ? { title: archive.title, chapters: sourceChapters(save, []) } : novelOf(db, save);
+  const novel = novelOf(save, archive ? undefined : db);
   const chapters = novel.chapters.map(({ title, text }) => ({ title, text }));
-  if (chapters.length === 0) throw new Error("这个存档还没有可整理的剧情。");
   // Those that are too many follow in the last ones.
   const size = Math.ceil(chapters.length / MOST_CHAPTERS);
   const joined = Array.from({ length: Math.ceil(chapters.length / size) }, (_, place) => {
@@ -86,7 +84,7 @@ export function importSave(site: Records, user: User, fields: Fields): Omit<NewW
   const author = world?.is_anonymous ? undefined : site.people.users.get(world?.author_id ?? "");
   return {
     kind: "novel",
-    title: textOf(fields.title).trim() || novel.title || title,
+    title: textOf(fields.title).trim() || archive?.title || novel.title,
     content: { chapters: joined },
     source: {
       type: "interactive",
