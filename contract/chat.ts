@@ -40,10 +40,11 @@ export type Chat = (request: ChatRequest) => Promise<string>;
 
 export interface ChatRequest {
   messages: ModelMessage[];
-  /** What stands between the first message and the last may be left out, the oldest first, where a window is small. */
-  isDialogue?: boolean;
-  /** Gives what the first message says in a small window. */
-  brief?: () => string;
+  /**
+   * Tells the same in less, for a model with a small window: of each thing that can be told in less, at most so many
+   * characters. Without it, what is too long for a model is refused.
+   */
+  within?(room: number): ModelMessage[];
   connectionId?: string;
   signal?: AbortSignal;
   /** Receives the text as it arrives. */
@@ -62,6 +63,12 @@ export interface ChatRequest {
   params?: ModelParams;
   stream?: boolean;
 }
+
+/** A request that its writer tells at any length. */
+export const inAnyRoom = (within: (room: number) => ModelMessage[]): Pick<ChatRequest, "messages" | "within"> => ({
+  messages: within(Infinity),
+  within,
+});
 
 /**
  * The connection that answers a call: the one that the caller names, the one chosen for its area, or the first. Worlds and

@@ -1,8 +1,9 @@
 import { expect, test, vi } from "vitest";
 import type { ModelChunk, ModelMessage, ModelResult, ModelRun } from "../contract/bridge";
-import { IN_CHINESE, REPLY_LATE } from "../contract/chat";
+import { IN_CHINESE, inAnyRoom, REPLY_LATE } from "../contract/chat";
 import type { Library, Settings } from "../contract/library";
 import { smallBook, smallSave } from "../story/fixtures";
+import { newest } from "../story/plain-text";
 import { bondMessages, invite, storyMessages } from "../story/world-engine";
 import { createModelCalls } from "./model-calls";
 
@@ -46,6 +47,9 @@ function shell(
 
 const answer = (content: string): ModelResult => ({ content, usage: { prompt_tokens: 1000, completion_tokens: 500 } });
 const messages = [{ role: "user" as const, content: "走。" }];
+/** A talk whose latest messages, as many as there is room for, always go along with what is asked. */
+const talkOf = (said: ModelMessage[]) =>
+  inAnyRoom(room => [...newest(said.slice(0, -1), room, ({ content }) => content), ...said.slice(-1)]);
 
 test("a call takes the route of its purpose, streams, and says what it cost", async () => {
   const routed = { ...connection, id: "b", model: "sun" };
@@ -112,20 +116,18 @@ test("nobody sees what a model thinks, and thoughts alone are no answer", async 
   await expect(ask()).rejects.toThrow("模型只写了思考过程");
 });
 
-test("a dialogue is asked again with its newer half where no room is left, and later begins with what fits", async () => {
+test("a talk is told again in less where no room is left, and later begins with what fits", async () => {
   const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
   const sizes: number[] = [];
   const { calls } = shell({}, async ({ messages }) => {
     sizes.push(messages.length);
     if (messages.length > 10)
       throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
-    return messages.length > 6
-      ? answer("<think>还没想完")
-      : { ...answer("灯亮了。"), cut: messages.length > 4 ? "limit" : undefined };
+    return messages.length > 4 ? { content: "<think>还没想完", cut: "limit", usage: null } : answer("灯亮了。");
   });
-  const ask = () => calls.chat({ messages: said, isDialogue: true });
+  const ask = () => calls.chat(talkOf(said));
   for (let turns = 0; turns < 3; turns++) expect(await ask()).toBe("灯亮了。");
-  expect(sizes).toEqual([14, 8, 5, 3, 3]);
+  expect(sizes).toEqual([14, 6, 3, 3, 3]);
   await expect(calls.chat({ messages: said })).rejects.toThrow("本次材料过长");
 });
 
@@ -137,8 +139,8 @@ test("a long dialogue ends in an answer also where a window is very small", asyn
     return answer("灯亮了。");
   });
   const said = Array.from({ length: 42 }, () => ({ role: "user" as const, content: "潮" }));
-  expect(await calls.chat({ messages: said, isDialogue: true })).toBe("灯亮了。");
-  expect(sizes).toEqual([42, 22, 12, 7, 4]);
+  expect(await calls.chat(talkOf(said))).toBe("灯亮了。");
+  expect(sizes).toEqual([42, 20, 9, 4]);
 });
 
 test("a first message too long for a model is said in short, and from then on at once", async () => {
@@ -148,12 +150,11 @@ test("a first message too long for a model is said in short, and from then on at
     if ((first?.content.length ?? 0) > 100) throw new Error("本次材料过长，请分段处理。");
     return answer("记得。");
   });
-  const asked = [
-    { role: "system" as const, content: "雾".repeat(900) },
-    { role: "user" as const, content: "还记得吗？" },
-  ];
-  for (let letters = 0; letters < 2; letters++)
-    expect(await calls.chat({ messages: asked, brief: () => "雾", isDialogue: true })).toBe("记得。");
+  const asked = inAnyRoom(room => [
+    { role: "system", content: "雾".repeat(room < 200 ? 1 : 900) },
+    { role: "user", content: "还记得吗？" },
+  ]);
+  for (let letters = 0; letters < 2; letters++) expect(await calls.chat(asked)).toBe("记得。");
   expect(sizes).toEqual([900, 1, 1]);
 });
 
@@ -182,14 +183,14 @@ test("a model forgets nothing for a service that ends every answer early", async
     return { content: "灯亮了，雾", cut: "limit", usage: null };
   });
   await calls.chat({ messages });
-  for (let turns = 0; turns < 5; turns++) await calls.chat({ messages: said, isDialogue: true });
-  expect(sizes).toEqual([1, 14, 14, 10, 14, 14]);
+  for (let turns = 0; turns < 5; turns++) await calls.chat(talkOf(said));
+  expect(sizes).toEqual([1, 14, 14, 6, 14, 14]);
 });
 
 const early: [what: string, cuts: number[], reply: string, sizes: number[]][] = [
   ["goes on reading the whole story after one answer that ended early", [5], "灯亮了。", Array(30).fill(14)],
-  ["reads less after two that met the end of its window, and more after a while", [9, 1], "灯", [14, 14, 10, 10, 14]],
-  ["reads it all again as soon as more has fitted in", [9, 1], "灯".repeat(100), [14, 14, 10, 14, 14]],
+  ["reads less after two that met the end of its window, and more after a while", [9, 1], "灯", [14, 14, 6, 6, 14]],
+  ["reads it all again as soon as more has fitted in", [9, 1], "灯".repeat(100), [14, 14, 6, 14, 14]],
 ];
 test.each(early)("a model %s", async (_what, cuts, reply, expected) => {
   const sizes: number[] = [];
@@ -203,10 +204,7 @@ test.each(early)("a model %s", async (_what, cuts, reply, expected) => {
       role: "user" as const,
       content: `${at}`.padStart(10, "潮"),
     }));
-    await calls.chat({
-      messages: [...said.slice(1), { role: "user", content: "潮".repeat(10 + turn) }],
-      isDialogue: true,
-    });
+    await calls.chat(talkOf([...said.slice(1), { role: "user", content: "潮".repeat(10 + turn) }]));
   }
   expect([...sizes.slice(0, expected.length - 1), sizes.at(-1)]).toEqual(expected);
 });

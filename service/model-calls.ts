@@ -9,8 +9,8 @@ import {
 } from "../contract/chat";
 import type { Library, ModelConnection, UsageRecord } from "../contract/library";
 import type { PageContext } from "../kit/page-context";
+import { type ModelWindows, modelWindows } from "../story/model-windows";
 import { startsInThoughts, withoutThinking } from "../story/plain-text";
-import { type DialogueWindows, dialogueWindows } from "../story/shorter-dialogue";
 import { thinkingFilter } from "../story/thinking-filter";
 
 export interface ModelCalls {
@@ -27,14 +27,14 @@ export interface ModelCalls {
 export interface KnownModels {
   /** Models whose last answer has started in their thoughts. */
   thinkers: Set<string>;
-  windows: DialogueWindows;
+  windows: ModelWindows;
   /** What cancels a call that keeps a memory, to its connection's id. */
   remembering: Map<() => void, string>;
 }
 
 export const newModels = (): KnownModels => ({
   thinkers: new Set(),
-  windows: dialogueWindows(),
+  windows: modelWindows(),
   remembering: new Map(),
 });
 
@@ -89,7 +89,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
   }
 
   async function chat(request: ChatRequest): Promise<string> {
-    const { isDialogue, signal, onChunk, onCut, maxTokens, params, stream = true, purpose = "office" } = request;
+    const { signal, onChunk, onCut, maxTokens, params, stream = true, purpose = "office" } = request;
     const group = purpose === "memory" ? "worlds" : purpose;
     const { settings } = db;
     const connection = answeringConnection(settings, group, request.connectionId);
@@ -154,11 +154,11 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         if (cut && text.trim()) onCut?.(cut);
         // What ends so early, and not at our limit, has met the end of the model's window.
         const isOurs = limit !== undefined && (usage?.completion_tokens ?? limit) >= limit;
-        if (isDialogue && cut === "limit" && text.length < SHORT_REPLY && !isOurs)
+        if (request.within && cut === "limit" && text.length < SHORT_REPLY && !isOurs)
           windows.endedShort(writer, asked, text.length);
         return text;
       } catch (error) {
-        if (isDialogue && !limit && says(error, ONLY_THOUGHTS)) windows.endedShort(writer, asked, 0);
+        if (request.within && !limit && says(error, ONLY_THOUGHTS)) windows.endedShort(writer, asked, 0);
         await log({ status: isCancelled(error, signal) ? "cancelled" : "failed" });
         throw error;
       } finally {
@@ -166,7 +166,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         remembering.delete(cancel);
       }
     };
-    return isDialogue ? windows.ask(writer, request.messages, ask, request.brief) : ask(request.messages);
+    return windows.ask(writer, request, ask);
   }
 
   return {

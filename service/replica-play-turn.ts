@@ -1,5 +1,5 @@
 import type { Cut } from "../contract/bridge";
-import { answeringConnection, type Chat, type ChatRequest, cutText, REPLY_LATE } from "../contract/chat";
+import { answeringConnection, type Chat, cutText, REPLY_LATE } from "../contract/chat";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import type {
   MemoryRecord,
@@ -393,8 +393,7 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
   const ask: Chat = call => {
     const isReply = !!call.onChunk; // Only the call that writes the reply itself hands on what arrives.
     if (isReply) model = answeringConnection(settings, "worlds", call.connectionId)?.model ?? "";
-    const directed = directive && isReply ? withDirective(call, directive) : call;
-    return ctx.api.chat({ ...directed, stream: onText !== undefined });
+    return ctx.api.chat({ ...call, stream: onText !== undefined });
   };
   const text = await generateStory(working, action, preferencesOf(working, body), {
     chat: ask,
@@ -402,6 +401,7 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
     connectionId: connectionOf(play)?.id,
     signal,
     startRegexWorker: ctx.startRegexWorker,
+    directive,
     onLore(rows) {
       if (!ctx.hidesLore) hits = rows.map(({ name = "", content = "" }) => ({ name, content }));
     },
@@ -412,16 +412,6 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
   });
   if (signal.aborted) throw new Error("生成已停止。");
   return { text, hits, model, cut };
-}
-
-function withDirective(call: ChatRequest, directive: string): ChatRequest {
-  const [first, ...rest] = call.messages;
-  if (first?.role !== "system")
-    return { ...call, messages: [{ role: "system", content: directive }, ...call.messages] };
-  const directed = (told: string) => `${told}\n${directive}`;
-  const messages = [{ ...first, content: directed(first.content) }, ...rest];
-  const { brief } = call;
-  return { ...call, messages, brief: brief && (() => directed(brief())) };
 }
 
 function preferencesOf({ book, playOptions }: Save, body: Fields): StoryPreferences {

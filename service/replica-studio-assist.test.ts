@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import type { ModelMessage } from "../contract/bridge";
 import type { ChatRequest } from "../contract/chat";
 import { type StreamEvent, studioRouteId } from "../contract/guest";
 import type { Settings } from "../contract/library";
 import { smallBook } from "../story/fixtures";
+import { modelWindows } from "../story/model-windows";
 import { testService } from "./test-service";
 
 const answering = (answer: string, calls: ChatRequest[] = []) =>
@@ -54,23 +56,26 @@ test("what a model has finished before it was cut is filled in, and says so", as
 
 test("a small model is told less of a long work, first of its entries, and less of a long talk", async () => {
   const told: [work: number, talk: number][] = [];
-  const { ask } = testService({}, async ({ messages: [, work, ...talk] }) => {
+  const answer = async ([, work, ...talk]: ModelMessage[]) => {
     expect(work?.content).toContain("夜里");
     expect(talk.at(-1)?.content).toBe("短一点");
-    told.push([work?.content.length ?? 0, talk.length]);
-    if (told.length < 3) throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
+    const length = told.push([work?.content.length ?? 0, talk.length]);
+    if (length < 5) throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
     return "雾里的信。";
-  });
+  };
+  const windows = modelWindows();
+  const { ask } = testService({}, request => windows.ask("small", request, answer));
   const context = { world: [{ content: "雾".repeat(50_000) }], post_text: "夜里" };
-  const history = Array.from({ length: 15 }, (_, at) => ({ role: at % 2 ? "assistant" : "user", content: "短一点" }));
+  const history = Array.from({ length: 15 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: at < 14 ? "雾".repeat(900) : "短一点",
+  }));
   expect(await ask("POST /studio/ai-chat", { field: "summary", history, context })).toMatchObject({
     reply: "雾里的信。",
   });
-  expect(told).toEqual([
-    [36_008, 12],
-    [6008, 5],
-    [1008, 3],
-  ]);
+  expect(told[0]).toEqual([36_008, 12]);
+  expect(told.at(-1)?.[0]).toBeLessThan(6000);
+  expect(told.at(-1)?.[1]).toBeLessThan(5);
 });
 
 test("a chat offers only what was asked for, and shows the model a form's whole source and how it hands in", async () => {

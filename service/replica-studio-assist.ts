@@ -1,11 +1,11 @@
 import type { ModelMessage } from "../contract/bridge";
-import { cutText, INPUT_TOO_LONG, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import { cutText, inAnyRoom, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { idOfRoute } from "../contract/guest";
 import type { Book, Settings } from "../contract/library";
 import { type Fields, isFilledText, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
 import { isCharacterCard } from "../story/book-kind";
-import { endedRecord, jsonIn, startOf, withoutFence } from "../story/plain-text";
+import { endedRecord, jsonIn, newest, startOf, withoutFence } from "../story/plain-text";
 import { openingOf } from "../story/world-engine";
 import { replicaDraft } from "./replica-studio-drafts";
 import type { ServiceContext } from "./service-request";
@@ -52,12 +52,9 @@ const changeable = new Set([
   "pre_chat_form",
 ]);
 
-/** How many characters a model is told of the work, and how many messages of the talk: fewer where its window is too small. */
-const rooms: [work: number, talk: number][] = [
-  [36_000, 12],
-  [6000, 5],
-  [1000, 3],
-];
+/** So much of a work a model is told at most. */
+export const LONGEST_WORK = 36_000;
+const MOST_ASKED = 12;
 const MESSAGE_LENGTH = 3000;
 /** The page sends a form's whole source along with what is wanted of it, and a model's own proposals as they were. */
 const SOURCE_LENGTH = 24_000;
@@ -157,43 +154,26 @@ async function ask(
   const scope = (field === "all" ? textFields : [field]).map(name => `${name}（${labels.get(name)}）`).join("、");
   const reference = JSON.stringify(referenceOf(ctx, body));
   let notice = "";
-  const answer = await askInRoom((ofWork, ofTalk) =>
-    ctx.api.chat({
-      purpose: "create",
-      connectionId: connection(ctx, body),
-      signal,
-      onCut: cut => (notice = cutText(cut, "模型的回答")),
-      maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
-      messages: [
-        {
-          role: "system",
-          content: `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${task}`,
-        },
-        { role: "user", content: `已有作品设定：\n${startOf(reference, ofWork)}` },
-        ...asked.slice(-ofTalk),
-      ],
-    }),
-  );
+  const system = `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${task}`;
+  const answer = await ctx.api.chat({
+    purpose: "create",
+    connectionId: connection(ctx, body),
+    signal,
+    onCut: cut => (notice = cutText(cut, "模型的回答")),
+    maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
+    ...inAnyRoom(room => [
+      { role: "system", content: system },
+      { role: "user", content: `已有作品设定：\n${startOf(reference, Math.min(room, LONGEST_WORK))}` },
+      ...newest(asked.slice(-MOST_ASKED, -1), room / 2, one => one.content),
+      ...asked.slice(-1),
+    ]),
+  });
   const text = withoutFence(startOf(answer, 100_000));
   if (!text) throw new Error("模型未返回内容。");
   const found = jsonIn(notice ? endedRecord(text) : text);
   const parsed = isRecord(found) ? found : undefined;
   if (notice && !parsed && isInPieces(text)) throw new Error(notice);
   return { text, parsed, notice };
-}
-
-/** Asks, and again with less of the work and of the talk where that is too much for the model. */
-export async function askInRoom(
-  ask: (ofWork: number, ofTalk: number) => Promise<string>,
-  [[ofWork, ofTalk] = [0, 1], ...smaller] = rooms,
-): Promise<string> {
-  try {
-    return await ask(ofWork, ofTalk);
-  } catch (error) {
-    const isTooLong = error instanceof Error && error.message.endsWith(INPUT_TOO_LONG);
-    if (!isTooLong || smaller.length === 0) throw error;
-    return askInRoom(ask, smaller);
-  }
 }
 
 /** Only what the model writes about. What can be long comes last, or it would push out the rest. */

@@ -1,5 +1,8 @@
 import type { Bond, BondMemory, BondMessage } from "../contract/library";
-import { endOf, inShort, startOf } from "./plain-text";
+import { endOf, inShort, newest, startOf } from "./plain-text";
+
+/** With every message goes so much of what somebody went through with the player. */
+export const LONGEST_MEMORY = 12_000;
 
 /** Memories that hold a scene: what the story tells, or what the player made of it. */
 export const isScene = ({ source }: BondMemory): boolean => source === "相遇" || source === "存档回合";
@@ -14,7 +17,11 @@ export function tellMemories(
   room: number,
 ): string {
   const told = memories.filter(({ excluded }) => !excluded);
-  const others = told.filter(memory => !isScene(memory));
+  const others = newest(
+    told.filter(memory => !isScene(memory)),
+    room,
+    ({ text }) => text,
+  );
   // Scenes of before may come along later, and pinned ones stand before all others.
   const scenes = told.filter(isScene).toSorted((one, other) => turnOf(one) - turnOf(other));
   const letters = new Map(messages.map(message => [message.id, message]));
@@ -30,7 +37,7 @@ export function tellMemories(
     return saidAt ? scenes.find(({ at = "" }) => at > saidAt) : undefined;
   };
   const changedBy = new Map(others.map(one => [one, sceneAfter(one)]));
-  const tellingOf = tellScenes(scenes, asked, room);
+  const tellingOf = tellScenes(scenes, asked, Math.min(room, LONGEST_MEMORY));
   const story = scenes.flatMap(scene => [
     ...others.filter(one => changedBy.get(one) === scene).map(one => `（这以后在聊天里，${said(one)}）`),
     ...tellingOf(scene),

@@ -1,12 +1,11 @@
 import type { ModelMessage } from "../contract/bridge";
-import type { ChatRequest } from "../contract/chat";
-import type { Book, Flags, Narration, Save, Turn } from "../contract/library";
+import type { Book, Flags, Narration, Save, Turn, WorldEntry } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import type { WorkConfig, WorldBookRow } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { identityFiller, notesOnPeople, playerOf } from "./people";
-import { endOf, inShort, startOf } from "./plain-text";
+import { endOf, inShort, latestOf, startOf, whatFits } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
@@ -20,8 +19,6 @@ export interface StoryPreferences {
   length?: unknown;
   /** Characters of history. */
   context?: unknown;
-  /** Characters of what is noted of the story; all where it isn't set. */
-  notes?: number;
   temperature?: unknown;
   top_p?: unknown;
   top_k?: unknown;
@@ -42,6 +39,10 @@ export interface TellingOptions {
   summary?: string;
   /** The turn with which the summary begins, if that isn't the first one. */
   summedFrom?: number;
+  /** What else stands at the end of the directions. */
+  directive?: string;
+  /** Characters for the dialogue, and a third as many for each other thing that can be told in less; all where it isn't set. */
+  room?: number;
 }
 
 /**
@@ -62,19 +63,24 @@ export function narratorMessages(
   const turn = latestTurn(save);
   const recent = recentTurns(played, save, preferences);
   const context = numberOf(preferences.context ?? config.completion_params?.context);
-  const room = context > 0 ? context * 1.2 : Number.POSITIVE_INFINITY;
-  const { dialogue, leftOut } = dialogueOf(recent, room, config.memory_type === 2);
+  const { room = Infinity } = options;
+  const history = context > 0 ? context * 1.2 : Infinity;
+  const { dialogue, leftOut } = dialogueOf(recent, Math.min(history, room), config.memory_type === 2, room);
   const firstTold = turns.length - recent.length + leftOut;
 
   const fill = identityFiller(save);
-  const fillRows = (rows: LoreText[]) =>
-    rows.map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`)).join("\n");
+  const fillRows = (rows: LoreText[], room = Infinity) =>
+    whatFits(
+      rows.map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`)),
+      room,
+      String,
+    ).join("\n");
   const lore = siteLore(config, query, turns, options.random);
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
-  const memory = memoryPrompt(save, preferences.notes);
-  const linesOf = (start: number, end: number) => digestOf(turns, start, end, room);
+  const memory = memoryPrompt(save, room / 3);
+  const linesOf = (start: number, end: number) => digestOf(turns, start, end, Math.min(history, room / 3));
   const digest = options.summary
     ? [linesOf(0, options.summedFrom ?? 0), linesOf(turns.length - recent.length, firstTold)].filter(Boolean).join("\n")
     : linesOf(0, firstTold);
@@ -84,10 +90,8 @@ export function narratorMessages(
     text: [memory, options.summary, digest].join(),
     encounters: nodeAt(save).encounters ?? [],
   };
-  const notes = [
-    ...notesOnPeople(save, [earlier, ...recent], query),
-    ...entries.filter(({ id }) => !settings || !isArchivedEntry(id)),
-  ];
+  const people = notesOnPeople(save, [earlier, ...recent], query);
+  const notes = entries.filter(({ id }) => !settings || !isArchivedEntry(id));
 
   const narration = narrationOf(save);
   const style = fill(narration.style);
@@ -111,6 +115,9 @@ export function narratorMessages(
         gap: "\n",
       };
 
+  const noteOf = ({ name, text, hidden }: Pick<WorldEntry, "name" | "text" | "hidden">) =>
+    `${name}：${fill(text)}${hidden ? wording.remark(fill(hidden)) : ""}`;
+
   const before = { text: fill(config.pre_text), place: config.pre_text_sort ?? 0 };
   const task = { text: wording.task, place: config.pre_prompt_sort ?? 0 };
   const after = { text: fill(config.post_text), place: config.post_text_sort ?? 0 };
@@ -130,12 +137,10 @@ export function narratorMessages(
     [fill(narration.perspective), style === mainPrompt ? "" : style, fill(narration.structure), wording.length]
       .filter(Boolean)
       .join("。"),
-    under("【世界书】\n", fillRows(withContent(config.world_book))),
-    under("【知识库】\n", fillRows(knowledgeFor(save, config, query))),
+    under("【世界书】\n", fillRows(withContent(config.world_book), room / 3)),
+    under("【知识库】\n", fillRows(knowledgeFor(save, config, query), room / 3)),
     under("【本次已触发世界书条目】\n", loreAt("prompt")),
-    notes
-      .map(({ name, text, hidden }) => `${name}：${fill(text)}${hidden ? wording.remark(fill(hidden)) : ""}`)
-      .join("\n"),
+    [...whatFits(people.map(noteOf), room / 3, String), ...notes.map(noteOf)].join("\n"),
     under("较早的经历：", options.summary),
     under("之前完成的事件（可按回合号核对）\n", digest),
   ];
@@ -148,7 +153,7 @@ export function narratorMessages(
     options.extra,
   ];
   return sendableMessages([
-    { role: "system", content: system.filter(Boolean).join(wording.gap) },
+    { role: "system", content: system.filter(Boolean).join(wording.gap) + under("\n", options.directive) },
     ...dialogue,
     { role: "user", content: user.filter(Boolean).join("\n\n") },
   ]);
@@ -188,19 +193,6 @@ const isArchivedEntry = (id: string): boolean =>
 export const memoryRounds = (book: Book, narration = book.narration, usual = 6): number =>
   siteConfig(book)?.memory_limit || numberOf(narration?.memoryBudget) || usual;
 
-/** With so much of its past a story is told where a model's window is small. */
-const BRIEF_HISTORY = { context: 1300, notes: 1500 };
-
-/** What asks for a part of a story: in a small window its history is shorter, and leaves room for the answer. */
-export const narratorRequest = (
-  tell: (preferences: StoryPreferences) => ModelMessage[],
-  preferences: StoryPreferences,
-): Pick<ChatRequest, "messages" | "brief" | "isDialogue"> => ({
-  messages: tell(preferences),
-  brief: () => tell({ ...preferences, ...BRIEF_HISTORY })[0]?.content ?? "",
-  isDialogue: true,
-});
-
 /** The turns that are told in full, as far as there is room. */
 export function recentTurns(played: WorkConfig | null, save: Save, preferences: StoryPreferences): Turn[] {
   const rounds = numberOf(preferences.memory) || memoryRounds(save.book, narrationOf(save), played ? 6 : 15);
@@ -209,15 +201,20 @@ export function recentTurns(played: WorkConfig | null, save: Save, preferences: 
 
 /**
  * The latest turns as a dialogue that fits into a number of characters, and how many turns aren't whole in it. There is
- * always room for one message; services refuse an empty one.
+ * always room for one message, or for its end where that is too long; services refuse an empty one.
  */
-function dialogueOf(turns: Turn[], room: number, isCompact: boolean): { dialogue: ModelMessage[]; leftOut: number } {
+function dialogueOf(
+  turns: Turn[],
+  room: number,
+  isCompact: boolean,
+  longest: number,
+): { dialogue: ModelMessage[]; leftOut: number } {
   const dialogue: ModelMessage[] = [];
   for (const [index, { action, text }] of [...turns.entries()].reverse()) {
     const isShortened = isCompact && index < turns.length - 1 && text.length > 600;
     const told = isShortened ? `${startOf(text, 280)}…${endOf(text, 280)}` : text;
     for (const [role, content] of [
-      ["assistant", told],
+      ["assistant", latestOf(told, longest)],
       ["user", action],
     ] as const) {
       if (!content) continue;

@@ -112,6 +112,19 @@ export function endOf(text: string, units: number): string {
   return text.slice(splitsCharacter(text, from) ? from + 1 : from);
 }
 
+/** The end of a text that is too long. */
+export const latestOf = (text: string, room: number): string => (text.length > room ? `…${endOf(text, room)}` : text);
+
+/** As many of these, from the first, as have room together. */
+export function whatFits<One>(all: One[], room: number, textOf: (one: One) => string): One[] {
+  const tooMuch = all.findIndex(one => (room -= textOf(one).length) < 0);
+  return tooMuch < 0 ? all : all.slice(0, tooMuch);
+}
+
+/** The same from the last. */
+export const newest = <One>(all: One[], room: number, textOf: (one: One) => string): One[] =>
+  whatFits(all.toReversed(), room, textOf).toReversed();
+
 /** Fifty scenes must leave room for the story, also in a small window. */
 const LONGEST_LINE = 85;
 

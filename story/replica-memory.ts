@@ -4,7 +4,7 @@ import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
 import { peopleIn, personOfCard, playerOf } from "./people";
-import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
+import { endOf, newest, startOf, withoutElements, withoutTags } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
 
 type Switch = 0 | 1;
@@ -36,17 +36,15 @@ export function withoutNotes(save: Save): SaveMemory {
 
 /** The memory as a part of the story's prompt, with the latest that there is room for; empty when there is nothing to remember. */
 export function memoryPrompt(save: Save, room = Infinity): string {
+  const latest = (text: string) => newest(text.split("\n"), room / 2, String).join("\n");
   const { summary, summary_on, world, world_on } = memoryOf(save);
   const relationships = world_on ? [world, relationshipPrompt(save)].filter(Boolean).join("\n") : "";
   const blocks = [
-    summary_on && summary && `【记忆总结】\n${latestLines(summary, room / 2)}`,
-    relationships && `【人物关系网】\n${latestLines(relationships, room / 2)}`,
+    summary_on && summary && `【记忆总结】\n${latest(summary)}`,
+    relationships && `【人物关系网】\n${latest(relationships)}`,
   ];
   return blocks.filter(Boolean).join("\n\n");
 }
-
-const latestLines = (text: string, room: number): string =>
-  text.length > room ? endOf(text, Math.floor(room)).replace(/^.*\n/, "") : text;
 
 /** The memory with the facts of a turn, whether the save has the turn already or gets it in the same write. */
 export function recordedMemory(save: Save, turn: Turn, source: MemoryRecord = memoryOf(save)): SaveMemory {

@@ -3,8 +3,8 @@ import { compactJson } from "../contract/compact-json";
 import { MAX_INPUT_LENGTH } from "../contract/model-params";
 import { endOf, startOf } from "./plain-text";
 
-/** A retelling adds its directions to the messages later. */
-const MAX_LENGTH = MAX_INPUT_LENGTH - 100_000;
+/** The output language is added to the messages later. */
+const MAX_LENGTH = MAX_INPUT_LENGTH - 1000;
 /** So much of a long message stays at either end. */
 const KEPT_UNITS = 10_000;
 

@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
+import type { ModelMessage } from "../contract/bridge";
 import type { ChatRequest } from "../contract/chat";
 import type { Character } from "../contract/library";
 import { smallSave } from "./fixtures";
+import { modelWindows } from "./model-windows";
 import { offerScene, readScenes, sceneAsKnown } from "./shared-scenes";
 
 const wen: Character = { id: "wen", name: "闻舟", description: "摆渡人。" };
@@ -53,20 +55,24 @@ test("a long story is read from its end, as much at once as a small window holds
   expect(Math.max(...lengths)).toBeLessThan(7500);
 });
 
-test("a window that holds less is given the newer half", async () => {
+test("a window that holds less is given the newest", async () => {
   const long = smallSave(Array.from({ length: 5 }, (_, at) => `${at}${"雾".repeat(998)}。`));
-  const asked = vi.fn(async ({ messages }: ChatRequest) => {
+  const asked = vi.fn(async (messages: ModelMessage[]) => {
     if ((messages[1]?.content.length ?? 0) > 3000) throw new Error("本次材料过长，请分段处理。");
-    return messages[1]?.content.includes("场景 5") ? '{"scenes":[{"scene":5}]}' : '{"scenes":[]}';
+    return messages[1]?.content.includes("场景 5") ? '{"scenes":[{"scene":5}]}' : '{"scenes":[{"scene":1}]}';
   });
-  expect(await readScenes(long, wen, 5, { chat: asked })).toEqual({
+  const chat = (request: ChatRequest) => modelWindows().ask("small", request, asked);
+  expect(await readScenes(long, wen, 5, { chat })).toEqual({
     scenes: [{ turnId: "turn-4", unseen: [] }],
-    left: 3,
+    left: 4,
   });
   // A single scene that is too long must not stand in the way of all before it.
   const chapter = smallSave([`他来了。${"雾从堤上漫下来，看不见灯。".repeat(300)}他走了。`]);
-  expect(await readScenes(chapter, wen, 1, { chat: asked })).toEqual({ scenes: [], left: 0 });
-  expect(asked.mock.lastCall?.[0].messages[1]?.content).toMatch(/^场景 1「码头」\n0 他来了。.*\n301 他走了。$/s);
-  const never = async () => Promise.reject(new Error("本次材料过长，请分段处理。"));
-  await expect(readScenes(long, wen, 5, { chat: never })).rejects.toThrow("过长");
+  const { scenes, left } = await readScenes(chapter, wen, 1, { chat });
+  expect(left).toBe(0);
+  expect(asked.mock.lastCall?.[0][1]?.content).toMatch(/^场景 1「码头」\n0 他来了。.*\n301 他走了。$/s);
+  // Nobody has looked for secrets in what is left out.
+  const known = chapter.turns[0] && sceneAsKnown(chapter, chapter.turns[0], scenes[0]?.unseen);
+  expect(known).toMatch(/^他来了。.*他走了。$/s);
+  expect(known?.length).toBeLessThan(3000);
 });

@@ -1,4 +1,5 @@
-import { type Chat, type ChatRequest, INPUT_TOO_LONG, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import type { ModelMessage } from "../contract/bridge";
+import { type Chat, inAnyRoom, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, Save, Turn } from "../contract/library";
 import { recordsOf } from "../contract/loose-values";
@@ -55,8 +56,10 @@ export function wordsMark({ turns }: Pick<Save, "turns">): string {
   return `${mark}`;
 }
 
-/** So much of a story is read at once, and half of it where a model's window is smaller. */
+/** So much of a story is read at once, and less where a model's window is smaller. */
 const MOST_READ = 6000;
+/** With less of it nobody can say who was in a scene. */
+const LEAST_READ = 1000;
 /** Of what came before, so much tells who 他 and 她 are. */
 const LEAD = 400;
 
@@ -68,11 +71,7 @@ interface Reading {
   signal?: AbortSignal;
   /** So many turns, from the first, aren't read. */
   from?: number;
-  /** So much is read of a single scene. */
-  room?: number;
 }
-
-const LEAST_READ = 1000;
 
 /**
  * Lets a model read the latest of the first `end` turns: in which of them somebody took part, and what of those they can't
@@ -82,20 +81,10 @@ export async function readScenes(
   save: Save,
   character: Character,
   end: number,
-  { chat, connectionId, signal, from = 0, room = Infinity }: Reading,
+  { chat, connectionId, signal, from = 0 }: Reading,
 ): Promise<ScenesRead> {
-  const read: { turn: Turn; number: number; lines: string[] }[] = [];
-  let left = Math.min(end, save.turns.length);
-  for (let length = 0; left > from; left--) {
-    const turn = save.turns[left - 1];
-    if (!turn || turn.replicaHideAnswer) continue;
-    const lines = linesOf(save, turn);
-    length += lines.join("").length;
-    if (length > MOST_READ && read.length > 0) break;
-    read.unshift({ turn, number: left, lines });
-  }
-  if (read.length === 0) return { scenes: [], left };
-  const before = save.turns[left - 1];
+  let read = latestPassages(save, from, end, Infinity);
+  if (read.passages.length === 0) return { scenes: [], left: read.left };
   const { name } = character;
   const about = aboutPerson(character);
   const system = [
@@ -105,60 +94,74 @@ export async function readScenes(
     `每句前面是编号。同场的每个场景写一项：scene 是场景号，unseen 是其中${name}不可能知道的句子编号，即玩家或别人没有说出口的心思、瞒着${name}做的事、${name}不在时发生的事、还没有发生的选项、面板与数值。没有就写空列表。${name}不在场的场景不要写。`,
     `只返回 JSON：${example}`,
   ].join("\n");
-  const scenes = read.map(({ turn, number, lines }) =>
-    [`场景 ${number}「${turn.title}」`, ...numbered(lines, room)].join("\n"),
-  );
-  const lead = before && `（此前：…${endOf(eventsIn(before.text), LEAD)}）`;
-  const request: ChatRequest = {
-    purpose: "bonds",
-    connectionId,
-    signal,
-    maxTokens: 1500 + ROOM_FOR_THOUGHTS,
-    messages: [
+  const tell = (room: number): ModelMessage[] => {
+    // The answer will be about what was told last.
+    read = latestPassages(save, from, end, Math.max(room, LEAST_READ));
+    const before = save.turns[read.left - 1];
+    const lead = before && `（此前：…${endOf(eventsIn(before.text), LEAD)}）`;
+    const scenes = read.passages.map(({ turn, number, lines, told }) =>
+      [`场景 ${number}「${turn.title}」`, ...told.map(place => `${place} ${lines[place]?.trim()}`)].join("\n"),
+    );
+    return [
       { role: "system", content: system },
       { role: "user", content: [lead, ...scenes].filter(Boolean).join("\n\n") },
-    ],
+    ];
   };
-  let answer: string;
-  try {
-    answer = await chat(request);
-  } catch (error) {
-    const isTooLong = error instanceof Error && error.message.endsWith(INPUT_TOO_LONG);
-    const isSingle = read.length === 1;
-    const less = isSingle ? Math.min(room, MOST_READ) / 2 : room;
-    if (!isTooLong || less < LEAST_READ) throw error;
-    const newer = read[isSingle ? 0 : Math.ceil(read.length / 2)]?.number ?? end;
-    return readScenes(save, character, end, { chat, connectionId, signal, from: newer - 1, room: less });
-  }
+  const maxTokens = 1500 + ROOM_FOR_THOUGHTS;
+  const answer = await chat({ purpose: "bonds", connectionId, signal, maxTokens, ...inAnyRoom(tell) });
   const found = jsonIn(answer) as { scenes?: unknown } | null | undefined;
   const rows = new Map(recordsOf(found?.scenes).map(row => [Number(row.scene), row]));
-  const shared = read.filter(({ number }) => rows.has(number));
+  const shared = read.passages.filter(({ number }) => rows.has(number));
   // Some models count the scenes anew, or name them in other ways.
   if (!Array.isArray(found?.scenes) || (shared.length === 0 && found.scenes.length > 0))
     throw new Error("模型没有读出同场的场景，请重试，或自己勾选。");
   return {
-    left,
-    scenes: shared.flatMap(({ turn, number, lines }) => {
-      const unseen = placesIn(lines, rows.get(number)?.unseen);
+    left: read.left,
+    scenes: shared.flatMap(({ turn, number, lines, told }) => {
+      const unseen = placesIn(lines, rows.get(number)?.unseen, told);
       return unseen.length < lines.length ? [{ turnId: turn.id, unseen }] : [];
     }),
   };
 }
 
-/** The lines that a model names. Some write 无, all numbers in one text, or "3-5". */
-function placesIn(lines: string[], named: unknown): number[] {
+/** The lines that a model names, and those that it wasn't told. Some write 无, all numbers in one text, or "3-5". */
+function placesIn(lines: string[], named: unknown, told: number[]): number[] {
   const spans = [...String(named).matchAll(/(\d+)(?:\s*[-–—~～至到]\s*(\d+))?/g)];
   const isNamed = (place: number) =>
     spans.some(([, first, last = first]) => Number(first) <= place && place <= Number(last));
-  return [...lines.keys()].filter(isNamed);
+  return [...lines.keys()].filter(place => isNamed(place) || !told.includes(place));
 }
 
-/** Lines with their numbers: all, or those with which a scene begins and ends. */
-function numbered(lines: string[], room: number): string[] {
+interface Passage {
+  turn: Turn;
+  number: number;
+  lines: string[];
+  /** The lines that a model reads, by their place. */
+  told: number[];
+}
+
+/** The latest of the first `end` turns that have room together, at least one, and how many are left before them. */
+function latestPassages(save: Save, from: number, end: number, most: number): { passages: Passage[]; left: number } {
+  const passages: Passage[] = [];
+  let left = Math.min(end, save.turns.length);
+  let room = Math.min(most, MOST_READ);
+  for (; left > from; left--) {
+    const turn = save.turns[left - 1];
+    if (!turn || turn.replicaHideAnswer) continue;
+    const lines = linesOf(save, turn);
+    room -= lines.join("").length;
+    if (room < 0 && passages.length > 0) break;
+    passages.unshift({ turn, number: left, lines, told: toldOf(lines, most) });
+  }
+  return { passages, left };
+}
+
+/** All lines, or those with which a scene begins and ends. */
+function toldOf(lines: string[], room: number): number[] {
   const length = lines.join("").length;
   let read = 0;
   return lines.flatMap((line, place) => {
     read += line.length;
-    return read <= room / 2 || read > length - room / 2 ? `${place} ${line.trim()}` : [];
+    return read <= room / 2 || read > length - room / 2 ? place : [];
   });
 }

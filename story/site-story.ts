@@ -1,9 +1,9 @@
 import type { ModelMessage, ModelParams } from "../contract/bridge";
-import { type Chat, type ChatRequest, ONLY_THOUGHTS } from "../contract/chat";
+import { type Chat, type ChatRequest, inAnyRoom, ONLY_THOUGHTS } from "../contract/chat";
 import type { Book, ModelConnection, Save, Turn } from "../contract/library";
 import { paramNames, withinRange } from "../contract/model-params";
 import type { WorkConfig } from "../contract/site-config";
-import { narratorMessages, narratorRequest, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
+import { narratorMessages, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
 import { templateFiller } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
 import { rewriteQuickly, rulesFor } from "./site-regex";
@@ -34,7 +34,7 @@ export function siteMessages(
 /** What a continuation needs of the page that asks for it. */
 export interface StoryRequest
   extends Pick<ChatRequest, "connectionId" | "signal" | "onChunk" | "onCut">,
-    Pick<TellingOptions, "onLore"> {
+    Pick<TellingOptions, "onLore" | "directive"> {
   chat: Chat;
   /** Steps and books name connections by id or model. */
   connections?: Pick<ModelConnection, "id" | "model">[];
@@ -101,17 +101,14 @@ export async function generateSiteStory(
   // The author's steps plan with the same entry that the narrator is told.
   const chance = Math.random();
   const tell = (options: TellingOptions) =>
-    narratorRequest(
-      told => narratorMessages(config, save, query, told, { random: () => chance, ...options }),
-      preferences,
-    );
+    inAnyRoom(room => narratorMessages(config, save, query, preferences, { random: () => chance, room, ...options }));
   const workflow = await runWorkflow(config, rawAction, ask, name => connectionNamed(request, name), tell);
   const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
   const params = siteParams(config, preferences);
-  const story = tell({ ...workflow, summary, summedFrom: firstSummed(earlier), onLore: request.onLore });
+  const { directive, onLore, onChunk, onCut } = request;
+  const story = tell({ ...workflow, summary, summedFrom: firstSummed(earlier), directive, onLore });
 
-  const { onChunk, onCut } = request;
   const answer = await ask({ ...story, params, maxTokens: params.max_tokens, onChunk, onCut });
   return rewriteSiteText(config, answer.trim(), "ai", signal, startRegexWorker);
 }
@@ -128,7 +125,7 @@ async function runWorkflow(
   action: string,
   ask: Chat,
   connectionNamed: (name?: string) => string | undefined,
-  tell: (options: TellingOptions) => ReturnType<typeof narratorRequest>,
+  tell: (options: TellingOptions) => ReturnType<typeof inAnyRoom>,
 ): Promise<Pick<TellingOptions, "override" | "extra">> {
   const steps = config.workflow?.filter(step => step.enabled !== false) ?? [];
   const lastStep = steps.at(-1);

@@ -412,9 +412,9 @@ describe("the native prompt", () => {
     };
     const chat = vi.fn<Chat>(async () => "灯亮了。");
     await generateStory(save, "点灯", {}, { chat });
-    const { messages = [], brief: briefly } = chat.mock.calls[0]?.[0] ?? {};
-    const brief = briefly?.() ?? "";
-    expect(messages[0]?.content.length).toBeGreaterThan(4000);
+    const { messages, within } = chat.mock.calls[0]?.[0] ?? {};
+    const [{ content: brief = "" } = {}] = within?.(1500) ?? [];
+    expect(messages?.[0]?.content.length).toBeGreaterThan(4000);
     expect(brief.length).toBeLessThan(2500);
     // What the dialogue loses to a small window stands here, and so does the beginning.
     for (const place of [2, 61]) expect(brief).toContain(`第${place}回合 码头：行动${place}；经过${place}`);

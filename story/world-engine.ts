@@ -1,5 +1,5 @@
 import type { ModelMessage } from "../contract/bridge";
-import type { ChatRequest } from "../contract/chat";
+import { type ChatRequest, inAnyRoom } from "../contract/chat";
 import { cloneTree } from "../contract/clone-tree";
 import type {
   Bond,
@@ -17,17 +17,11 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
-import { answerTo, isScene, tellMemories, tellTimes } from "./bond-memory";
-import {
-  foreignLanguage,
-  narratorMessages,
-  narratorRequest,
-  type StoryPreferences,
-  type TellingOptions,
-} from "./narrator";
+import { answerTo, isScene, LONGEST_MEMORY, tellMemories, tellTimes } from "./bond-memory";
+import { foreignLanguage, narratorMessages, type StoryPreferences, type TellingOptions } from "./narrator";
 import { aboutPerson, identityFiller, personOfCard, playerOf } from "./people";
 import { interpolate } from "./placeholders";
-import { startOf } from "./plain-text";
+import { latestOf, newest, startOf } from "./plain-text";
 import { branchMemory } from "./replica-memory";
 import { directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
@@ -349,50 +343,39 @@ export const storyMessages = (
 ): ModelMessage[] =>
   siteMessages(save, action, preferences, options) ?? narratorMessages(null, save, action, preferences, options);
 
-/** With every message goes so much of what somebody went through with the player. */
-const LONGEST_MEMORY = 12_000;
-/** The same for a model with a small window. The world of a card's person has up to half of it. */
-const BRIEF_MEMORY = 2400;
+/** However long letters are, one goes along for each so many characters. */
+const ROOM_OF_LETTER = 300;
 
-/** The latest letters that go with every message: always so many, and as many short ones as memories may be long. */
-function lettersOf(bond: Bond): BondMessage[] {
+/** The latest letters that go with every message. */
+function lettersOf(bond: Bond, room: number): BondMessage[] {
   const { messages } = bond;
   const excluded = messages.filter(message => message.excluded);
   const untold = new Set([...excluded, ...excluded.map(({ id }) => answerTo(bond, id))]);
   const told = messages.filter(message => !untold.has(message));
-  let room = LONGEST_MEMORY;
-  const tooOld = told.findLastIndex(({ text }) => {
-    room -= text.length;
-    return room < 0;
-  });
-  return told.slice(-Math.max(told.length - 1 - tooOld, 40));
+  const fitting = newest(told, room, ({ text }) => text);
+  return told.slice(-Math.max(fitting.length, room / ROOM_OF_LETTER, 1));
 }
 
-/** Who somebody is to be in a private chat, and what they remember when they are asked something. */
-function roleOf(bond: Bond, text: string, room: number, now = new Date()): string {
+/** The prompt that goes on with a private chat: who somebody is to be, and what they remember when they are asked this. */
+export function bondMessages(bond: Bond, text: string, now = new Date(), room = Infinity): ModelMessage[] {
   const { character, identity, identityFields = [], world = "" } = bond;
   const about = [aboutPerson(character), startOf(world, room)].filter(Boolean).join("\n");
-  const letters = lettersOf(bond);
+  const letters = lettersOf(bond, Math.min(room, LONGEST_MEMORY));
   const asked = [...letters.slice(-2).map(letter => letter.text), text].join("\n");
   const shared = tellMemories(bond, asked, room);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  return `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。${tellTimes(letters, now)}共同记忆：\n${shared || "无"}。身份细节：${details}`;
-}
-
-/** The prompt that goes on with a private chat. */
-export const bondMessages = (bond: Bond, text: string, now = new Date()): ModelMessage[] =>
-  sendableMessages([
-    { role: "system", content: roleOf(bond, text, LONGEST_MEMORY, now) },
-    ...lettersOf(bond).map(({ role, text }) => ({ role, content: text })),
+  const role = `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。${tellTimes(letters, now)}共同记忆：\n${shared || "无"}。身份细节：${details}`;
+  return sendableMessages([
+    { role: "system", content: role },
+    ...letters.map(({ role, text }) => ({ role, content: latestOf(text, room) })),
     { role: "user", content: text },
   ]);
+}
 
 /** What asks a model for somebody's answer. */
 export const bondRequest = (bond: Bond, text: string): ChatRequest => ({
   purpose: "bonds",
-  isDialogue: true,
-  messages: bondMessages(bond, text),
-  brief: () => roleOf(bond, text, BRIEF_MEMORY - Math.min(bond.world?.length ?? 0, BRIEF_MEMORY / 2)),
+  ...inAnyRoom(room => bondMessages(bond, text, undefined, room)),
 });
 
 /**
@@ -406,14 +389,22 @@ export async function generateStory(
   request: StoryRequest,
 ): Promise<string> {
   if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
-  const { chat, signal, onChunk, onCut } = request;
+  const { chat, signal, directive, onChunk, onCut } = request;
   const config = siteConfig(save.book) ?? {};
   const connectionId = tellingConnection(config, request);
   const chance = Math.random();
-  const tell = (told: StoryPreferences) => storyMessages(save, action, told, { random: () => chance });
+  const options = { random: () => chance, directive };
   const params = siteParams(config, preferences);
-  const call = { ...narratorRequest(tell, preferences), params, maxTokens: params.max_tokens };
-  return chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, ...call });
+  return chat({
+    purpose: "worlds",
+    connectionId,
+    signal,
+    onChunk,
+    onCut,
+    params,
+    maxTokens: params.max_tokens,
+    ...inAnyRoom(room => storyMessages(save, action, preferences, { ...options, room })),
+  });
 }
 
 /** One book per id, its highest version, in the order in which the ids first appear. */

@@ -1,5 +1,5 @@
 import type { ModelMessage } from "../../contract/bridge";
-import { cutText } from "../../contract/chat";
+import { cutText, inAnyRoom } from "../../contract/chat";
 import type { Book, Draft } from "../../contract/library";
 import { type Fields, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
 import { readSiteConfig, toldApart, type WorldBookRow, withEntries } from "../../contract/site-config";
@@ -9,8 +9,8 @@ import { option, selectField } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { askInRoom, storyOf } from "../../service/replica-studio-assist";
-import { endedRecord, jsonIn, startOf } from "../../story/plain-text";
+import { LONGEST_WORK, storyOf } from "../../service/replica-studio-assist";
+import { endedRecord, jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
 import { exportSiteConfig } from "../../story/site-config-export";
 import { openingOf } from "../../story/world-engine";
@@ -176,20 +176,18 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
       const question: ModelMessage = { role: "user", content: JSON.stringify({ 字段: range.value, 要求: asked }) };
       const reference = JSON.stringify(toldOf({ ...draft, book: bookNow() }));
       let notice = "";
-      const answer = await askInRoom((ofWork, ofTalk) =>
-        ctx.api.chat({
-          purpose: "create",
-          connectionId: model.value || undefined,
-          messages: [
-            { role: "system", content: SYSTEM },
-            { role: "user", content: `作品：\n${startOf(reference, ofWork)}` },
-            ...talk.slice(-8).slice(1 - ofTalk),
-            question,
-          ],
-          onCut: cut => (notice = cutText(cut, "模型的回答")),
-          signal: abort.signal,
-        }),
-      );
+      const answer = await ctx.api.chat({
+        purpose: "create",
+        connectionId: model.value || undefined,
+        onCut: cut => (notice = cutText(cut, "模型的回答")),
+        signal: abort.signal,
+        ...inAnyRoom(room => [
+          { role: "system", content: SYSTEM },
+          { role: "user", content: `作品：\n${startOf(reference, Math.min(room, LONGEST_WORK))}` },
+          ...newest(talk.slice(-8), room / 2, one => one.content),
+          question,
+        ]),
+      });
       const written = notice ? endedRecord(answer) : answer;
       if (!written) throw new Error(notice);
       const found = proposal(written, range.value);

@@ -1,10 +1,11 @@
-import { cutText } from "../../contract/chat";
+import { cutText, inAnyRoom } from "../../contract/chat";
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
 import { failureText } from "../../kit/failures";
 import { textField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { button, saveDraft } from "../../kit/world-ui";
+import { newest } from "../../story/plain-text";
 import { defaultConnection, readAgain } from "./office-context";
 import { today, unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
@@ -217,11 +218,12 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
     bot.acceptance && `验收标准：${bot.acceptance}`,
     bot.example && `岗位示例：${bot.example}`,
   ];
-  return [
-    { role: "system" as const, content: system.filter(Boolean).join("\n") },
-    ...messages.slice(-MOST_SENT).map(({ role, content: text }) => ({ role, content: text })),
-    { role: "user" as const, content: materials.length > 0 ? JSON.stringify(question) : content },
-  ];
+  const talk = messages.slice(-MOST_SENT).map(({ role, content: text }) => ({ role, content: text }));
+  return inAnyRoom(room => [
+    { role: "system", content: system.filter(Boolean).join("\n") },
+    ...newest(talk, room, one => one.content),
+    { role: "user", content: materials.length > 0 ? JSON.stringify(question) : content },
+  ]);
 }
 
 /** Asks the model and keeps both sides. A question without an answer is taken back, so that it isn't repeated later. */
@@ -247,8 +249,7 @@ async function answer(
     await ctx.save(messages);
     const reply = await ctx.api.chat({
       connectionId: connection?.id,
-      messages: request,
-      isDialogue: true,
+      ...request,
       signal,
       purpose: `${bot.name} 对话`,
       onCut: cut => ctx.toast(cutText(cut)),

@@ -1,0 +1,86 @@
+import type { ModelMessage } from "../contract/bridge";
+import { type ChatRequest, INPUT_TOO_LONG, ONLY_THOUGHTS } from "../contract/chat";
+
+export type ModelWindows = ReturnType<typeof modelWindows>;
+
+/** What asks a model, as far as its length goes. */
+type Telling = Pick<ChatRequest, "messages" | "within">;
+
+/** How a model's window was found too small. */
+interface Ending {
+  /** The length of the messages. */
+  asked: number;
+  /** That of the answer. Endless where the messages alone were too long. */
+  written: number;
+  /** The window may be larger by then: after so many answers, more is tried again, and after as many more this is forgotten. */
+  answersLeft: number;
+  /** With how many that began. Where more was too much again, it takes twice as long. */
+  answers: number;
+}
+
+/**
+ * Knows how much each model takes. Whoever writes a request says what it tells in less, and here half of what was too much
+ * is told, which leaves room for an answer: as often as a service refuses it, and twice after nothing but thoughts.
+ */
+export function modelWindows() {
+  /** By model. */
+  const endings = new Map<string, Ending>();
+  /** Models whose service ends every answer at a limit of its own. */
+  const limited = new Set<string>();
+  function noteEnding(model: string, asked: number, written = Infinity): void {
+    const { answersLeft = 1, answers: before = 20 } = endings.get(model) ?? {};
+    const answers = answersLeft > 0 ? before : 2 * before;
+    endings.set(model, { asked, written, answers, answersLeft: answers });
+  }
+
+  return {
+    async ask(model: string, request: Telling, call: (messages: ModelMessage[]) => Promise<string>): Promise<string> {
+      const { asked = 0, answersLeft = 0 } = endings.get(model) ?? {};
+      let messages = tell(request, answersLeft > 0 ? asked / 2 : Infinity);
+      for (let triesLeft = 2; ; ) {
+        const length = lengthOf(messages);
+        try {
+          const answer = await call(messages);
+          const last = endings.get(model);
+          const hasMoreRoom = last && length + answer.length > last.asked + last.written;
+          if (last && (hasMoreRoom || --last.answersLeft < -last.answers)) endings.delete(model);
+          return answer;
+        } catch (error) {
+          const reason = error instanceof Error ? error.message : "";
+          const isTooLong = reason.endsWith(INPUT_TOO_LONG);
+          if (!request.within || !(isTooLong || (reason.endsWith(ONLY_THOUGHTS) && triesLeft-- > 0))) throw error;
+          if (isTooLong) noteEnding(model, length);
+          messages = tell(request, length / 2);
+          if (lengthOf(messages) >= length) throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
+        }
+      }
+    },
+    /**
+     * An answer has ended early, at no limit of ours. At the end of a window, less to read is more to write. Where every
+     * answer ends at the same length instead, less would only make the model forget.
+     */
+    endedShort(model: string, messages: ModelMessage[], written: number) {
+      if (limited.has(model)) return;
+      const asked = lengthOf(messages);
+      const last = endings.get(model);
+      // Once may be by chance.
+      if (!last && written > 0) return void endings.set(model, { asked, written, answers: 10, answersLeft: 0 });
+      const hasLimit = last && Math.abs(written - last.written) < Math.abs(asked + written - last.asked - last.written);
+      if (!hasLimit) return noteEnding(model, asked, written);
+      limited.add(model);
+      endings.delete(model);
+    },
+  };
+}
+
+const NO_ROOM = "模型一次读不下这里的设定和你写的内容，请写短一些、调大它的上下文长度，或换一个模型。";
+
+/** The whole request, or as much of it as has room: how much the rest of it takes shows only in what is told. */
+function tell({ messages, within }: Telling, most: number): ModelMessage[] {
+  let told = messages;
+  for (let room = most; within && room > 1 && lengthOf(told) > most; room *= (0.95 * most) / lengthOf(told))
+    told = within(room);
+  return told;
+}
+
+const lengthOf = (messages: ModelMessage[]) => messages.reduce((sum, { content }) => sum + content.length, 0);
