@@ -23,7 +23,7 @@ test("what the player wrote or corrected holds over what was told, and it is cle
   const messages = [
     { id: "letter", role: "assistant" as const, text: "明天我来接你。", at: `${new Date(2027, 0, 2, 22, 5)}` },
   ];
-  expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
+  expect(tellMemories({ character: wen, memories, messages }, [], 1000).split("\n").slice(1)).toEqual([
     "他给你一只铜哨。",
     "对方写的：",
     "我把灯给了他。",
@@ -48,7 +48,7 @@ test("scenes are told as they were played, and change what was agreed in a talk 
     // An earlier version didn't say when.
     scene("约在初三。", { scene: "第3回合「堤上」" }),
   ];
-  expect(tellMemories({ character: wen, memories, messages }, "", 1000).split("\n").slice(1)).toEqual([
+  expect(tellMemories({ character: wen, memories, messages }, [], 1000).split("\n").slice(1)).toEqual([
     "第3回合「堤上」",
     "约在初三。",
     expect.stringMatching(/^（这以后在聊天里，对方在2026年1月2日.*说：那就初五。）$/),
@@ -60,7 +60,7 @@ test("scenes are told as they were played, and change what was agreed in a talk 
   ]);
   // Somebody may have taken all scenes out.
   const talk = memories.filter(({ messageId }) => messageId);
-  expect(tellMemories({ character: wen, memories: talk, messages }, "", 1000)).toMatch(
+  expect(tellMemories({ character: wen, memories: talk, messages }, [], 1000)).toMatch(
     /对方在2026年1月5日.*说：初十见。$/,
   );
 });
@@ -78,7 +78,7 @@ test("somebody with a long story and a long talk answers without holding the pag
       ...Array.from({ length: size }, (_, at) => scene("他点头。", dated(at))),
     ];
     const start = performance.now();
-    tellMemories({ character: wen, memories, messages }, "", 1000);
+    tellMemories({ character: wen, memories, messages }, [], 1000);
     return performance.now() - start;
   };
   tellingTime(200);
@@ -92,7 +92,7 @@ test("of a long story those scenes are told whole that are new or have to do wit
     ),
   );
   const tellingOf = (question: string) =>
-    tellMemories({ character: wen, memories: scenes, messages: [] }, question, 4800).split("\n").slice(1);
+    tellMemories({ character: wen, memories: scenes, messages: [] }, [question], 4800).split("\n").slice(1);
   const isWhole = (lines: string[], night: number) => lines.includes(scenes[night]?.text ?? "");
   const asked = tellingOf("为什么叫我半靴？");
   expect([isWhole(asked, 20), isWhole(asked, 59), isWhole(asked, 30)]).toEqual([true, true, false]);

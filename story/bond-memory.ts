@@ -1,5 +1,6 @@
 import type { Bond, BondMemory, BondMessage } from "../contract/library";
-import { endOf, inShort, newest, startOf } from "./plain-text";
+import { inShort, newest, startOf, whatFits } from "./plain-text";
+import { byWorth, termsOf, whatMatters } from "./what-matters";
 
 /** With every message goes so much of what somebody went through with the player. */
 export const LONGEST_MEMORY = 12_000;
@@ -8,28 +9,31 @@ export const LONGEST_MEMORY = 12_000;
 export const isScene = ({ source }: BondMemory): boolean => source === "相遇" || source === "存档回合";
 
 /**
- * What somebody remembers when they are asked something. Of a long story as much is told word for word as has room: what
- * has to do with the question, and what is new. Of the rest the next are told in a line each.
+ * What somebody remembers when they are asked something, with what was said just before it. Of a long story as much is told
+ * word for word as has room: what has to do with the question, and what is new. Of the rest the next are told in a line each.
  */
 export function tellMemories(
   { character: { name }, memories, messages }: Pick<Bond, "character" | "memories" | "messages">,
-  asked: string,
+  asked: string[],
   room: number,
 ): string {
   const told = memories.filter(({ excluded }) => !excluded);
-  const others = newest(
+  const others = whatMatters(
     told.filter(memory => !isScene(memory)),
+    asked,
     room,
-    ({ text }) => text,
+    textOf,
   );
   // Scenes of before may come along later, and pinned ones stand before all others.
-  const scenes = told.filter(isScene).toSorted((one, other) => turnOf(one) - turnOf(other));
+  const scenes = told
+    .filter(isScene)
+    .toSorted((one, other) => turnOf(one) - turnOf(other))
+    .flatMap(scene => (scene.text.length > room / 2 ? piecesOf(scene) : scene));
   const letters = new Map(messages.map(message => [message.id, message]));
   // Stories call the player 你, and in a talk each calls the other so.
   const said = ({ messageId = "", text, at }: BondMemory) => {
     const letter = letters.get(messageId);
-    const moment = momentOf(at ?? letter?.at);
-    return `${letter?.role === "assistant" ? name : "对方"}${moment && `在${moment}`}说：${text}`;
+    return saidBy(letter?.role === "assistant" ? name : "对方", text, at ?? letter?.at);
   };
   // What was agreed in a talk may have changed in a scene that was played after it, unless the player insists.
   const sceneAfter = ({ messageId = "", pinned, corrected }: BondMemory) => {
@@ -48,6 +52,30 @@ export function tellMemories(
     ...(scenes.length > 0 ? [experiences, ...story] : []),
     ...(latest.length > 0 ? [`后来说定的事，${HOLDS}：`, ...latest] : []),
   ].join("\n");
+}
+
+/** A scene that is too long for a small window can still be told in part. */
+const piecesOf = (scene: BondMemory): BondMemory[] =>
+  (scene.text.match(/.{1,300}(?:[。！？\n]|$)|.{300}/gs) ?? []).map(text => ({ ...scene, text }));
+
+const textOf = ({ text }: Pick<BondMemory, "text">) => text;
+
+function saidBy(name: string, text: string, at?: string): string {
+  const moment = momentOf(at);
+  return `${name}${moment && `在${moment}`}说：${text}`;
+}
+
+/** Of letters that are too old to go along: what the question names and nothing that is told knows, with the answers. */
+export function recall(name: string, older: BondMessage[], question: string, told: string, room: number): string[] {
+  const unknown = [...termsOf(question)].filter(term => !told.includes(term));
+  const isMeant = (letter?: BondMessage) => unknown.some(term => letter?.text.includes(term));
+  const meant = older.filter(
+    (letter, at) => isMeant(letter) || (letter.role === "assistant" && isMeant(older[at - 1])),
+  );
+  const lines = newest(meant, room, textOf).map(({ role, text, at }) =>
+    saidBy(role === "assistant" ? name : "对方", text, at),
+  );
+  return lines.length > 0 ? ["很久以前聊天时说过，后来可能又改了：", ...lines] : [];
 }
 
 /** The turn by whose number a scene is called. Older memories name none: they are of the first meeting, or came along early. */
@@ -99,23 +127,10 @@ const CORRECTED = `（这一段由对方更正过，${HOLDS}）`;
 const SIGNS_FOR_A_LINE = 240;
 
 /** Of a scene that has no room, nothing is told. */
-function tellScenes(scenes: BondMemory[], asked: string, room: number): (scene: BondMemory) => string[] {
-  const matters = relevance(scenes, asked);
-  const worth = new Map(
-    scenes.map((scene, place) => {
-      const isKept = scene.pinned || scene.corrected;
-      return [scene, (isKept ? 100 : 0) + 1 / (scenes.length - place) + (matters.get(scene) ?? 0)];
-    }),
-  );
-  const byWorth = scenes.toSorted((one, other) => (worth.get(other) ?? 0) - (worth.get(one) ?? 0));
-  const inFull = new Set<BondMemory>();
-  let left = room;
-  for (const scene of byWorth) {
-    if (scene.text.length > left) continue;
-    inFull.add(scene);
-    left -= scene.text.length;
-  }
-  const rest = byWorth.filter(scene => !inFull.has(scene));
+function tellScenes(scenes: BondMemory[], asked: string[], room: number): (scene: BondMemory) => string[] {
+  const ordered = byWorth(scenes, asked, textOf, ({ pinned, corrected }) => !!(pinned || corrected));
+  const inFull = new Set(whatFits(ordered, room, textOf));
+  const rest = ordered.filter(scene => !inFull.has(scene));
   const inALine = new Set(rest.slice(0, room / SIGNS_FOR_A_LINE));
   return scene => {
     const text = inFull.has(scene) ? scene.text : inALine.has(scene) && inShort(scene.text);
@@ -126,23 +141,3 @@ function tellScenes(scenes: BondMemory[], asked: string, room: number): (scene: 
 /** Older memories of a scene don't name it, and may hold what the player wrote of it. */
 const headingOf = ({ scene, text, excerpt = text }: BondMemory): string =>
   scene ?? (excerpt.includes(text) ? "" : "对方写的：");
-
-/** So much of what was said last shows what a question is about. */
-const LONGEST_QUESTION = 1000;
-
-/** Two Chinese characters side by side, or a word of other letters. No dictionary knows the names that a story gives. */
-const TERM = /(?=(\p{Script=Han}{2}))|(?<![^\s\p{P}\p{Script=Han}])([^\s\p{P}\p{Script=Han}]{2,})/gu;
-
-/**
- * How much scenes have to do with a question: a term that only one knows counts as much as being the newest, and one that
- * four know as much as being the one before.
- */
-function relevance(scenes: BondMemory[], asked: string): Map<BondMemory, number> {
-  const matters = new Map<BondMemory, number>();
-  const terms = Array.from(endOf(asked, LONGEST_QUESTION).matchAll(TERM), ([, pair, word]) => pair ?? word ?? "");
-  for (const term of new Set(terms)) {
-    const known = scenes.filter(({ text }) => text.includes(term));
-    for (const scene of known) matters.set(scene, (matters.get(scene) ?? 0) + 1 / Math.sqrt(known.length));
-  }
-  return matters;
-}

@@ -41,7 +41,7 @@ export interface TellingOptions {
   summedFrom?: number;
   /** What else stands at the end of the directions. */
   directive?: string;
-  /** Characters for the dialogue, and a third as many for each other thing that can be told in less; all where it isn't set. */
+  /** Characters for the dialogue, and a quarter as many for each other thing that can be told in less; all where it isn't set. */
   room?: number;
 }
 
@@ -79,8 +79,8 @@ export function narratorMessages(
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
-  const memory = memoryPrompt(save, room / 3);
-  const linesOf = (start: number, end: number) => digestOf(turns, start, end, Math.min(history, room / 3));
+  const memory = memoryPrompt(save, query, room / 4);
+  const linesOf = (start: number, end: number) => digestOf(turns, start, end, Math.min(history, room / 4));
   const digest = options.summary
     ? [linesOf(0, options.summedFrom ?? 0), linesOf(turns.length - recent.length, firstTold)].filter(Boolean).join("\n")
     : linesOf(0, firstTold);
@@ -137,10 +137,10 @@ export function narratorMessages(
     [fill(narration.perspective), style === mainPrompt ? "" : style, fill(narration.structure), wording.length]
       .filter(Boolean)
       .join("。"),
-    under("【世界书】\n", fillRows(withContent(config.world_book), room / 3)),
-    under("【知识库】\n", fillRows(knowledgeFor(save, config, query), room / 3)),
+    under("【世界书】\n", fillRows(withContent(config.world_book), room / 4)),
+    under("【知识库】\n", fillRows(knowledgeFor(save, config, query), room / 4)),
     under("【本次已触发世界书条目】\n", loreAt("prompt")),
-    [...whatFits(people.map(noteOf), room / 3, String), ...notes.map(noteOf)].join("\n"),
+    [...whatFits(people.map(noteOf), room / 4, String), ...notes.map(noteOf)].join("\n"),
     under("较早的经历：", options.summary),
     under("之前完成的事件（可按回合号核对）\n", digest),
   ];

@@ -115,15 +115,20 @@ export function endOf(text: string, units: number): string {
 /** The end of a text that is too long. */
 export const latestOf = (text: string, room: number): string => (text.length > room ? `…${endOf(text, room)}` : text);
 
-/** As many of these, from the first, as have room together. */
-export function whatFits<One>(all: One[], room: number, textOf: (one: One) => string): One[] {
-  const tooMuch = all.findIndex(one => (room -= textOf(one).length) < 0);
-  return tooMuch < 0 ? all : all.slice(0, tooMuch);
-}
+/** As many of these as have room together, the first before the others. */
+export const whatFits = <One>(all: One[], room: number, textOf: (one: One) => string): One[] =>
+  all.filter(one => {
+    const { length } = textOf(one);
+    const hasRoom = length <= room;
+    if (hasRoom) room -= length;
+    return hasRoom;
+  });
 
-/** The same from the last. */
-export const newest = <One>(all: One[], room: number, textOf: (one: One) => string): One[] =>
-  whatFits(all.toReversed(), room, textOf).toReversed();
+/** As many of the last as have room together. */
+export function newest<One>(all: One[], room: number, textOf: (one: One) => string): One[] {
+  const tooMuch = all.findLastIndex(one => (room -= textOf(one).length) < 0);
+  return all.slice(tooMuch + 1);
+}
 
 /** Fifty scenes must leave room for the story, also in a small window. */
 const LONGEST_LINE = 85;

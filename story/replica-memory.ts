@@ -4,8 +4,9 @@ import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
 import { peopleIn, personOfCard, playerOf } from "./people";
-import { endOf, newest, startOf, withoutElements, withoutTags } from "./plain-text";
+import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
+import { whatMatters } from "./what-matters";
 
 type Switch = 0 | 1;
 
@@ -34,14 +35,14 @@ export function withoutNotes(save: Save): SaveMemory {
   });
 }
 
-/** The memory as a part of the story's prompt, with the latest that there is room for; empty when there is nothing to remember. */
-export function memoryPrompt(save: Save, room = Infinity): string {
-  const latest = (text: string) => newest(text.split("\n"), room / 2, String).join("\n");
+/** The memory as a part of the prompt that tells what comes of an action; empty when there is nothing to remember. */
+export function memoryPrompt(save: Save, action = "", room = Infinity): string {
   const { summary, summary_on, world, world_on } = memoryOf(save);
+  const told = (text: string) => whatMatters(text.split("\n"), [action], room, String).join("\n");
   const relationships = world_on ? [world, relationshipPrompt(save)].filter(Boolean).join("\n") : "";
   const blocks = [
-    summary_on && summary && `【记忆总结】\n${latest(summary)}`,
-    relationships && `【人物关系网】\n${latest(relationships)}`,
+    summary_on && summary && `【记忆总结】\n${told(summary)}`,
+    relationships && `【人物关系网】\n${told(relationships)}`,
   ];
   return blocks.filter(Boolean).join("\n\n");
 }

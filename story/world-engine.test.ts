@@ -1,6 +1,16 @@
 import { describe, expect, test, vi } from "vitest";
 import type { Chat } from "../contract/chat";
-import type { Bond, Book, Effects, Flags, Requirement, Save, StoryNode } from "../contract/library";
+import type {
+  Bond,
+  BondMemory,
+  BondMessage,
+  Book,
+  Effects,
+  Flags,
+  Requirement,
+  Save,
+  StoryNode,
+} from "../contract/library";
 import { smallSave } from "./fixtures";
 import {
   advance,
@@ -417,7 +427,7 @@ describe("the native prompt", () => {
     expect(messages?.[0]?.content.length).toBeGreaterThan(4000);
     expect(brief.length).toBeLessThan(2500);
     // What the dialogue loses to a small window stands here, and so does the beginning.
-    for (const place of [2, 61]) expect(brief).toContain(`第${place}回合 码头：行动${place}；经过${place}`);
+    for (const place of [2, 63]) expect(brief).toContain(`第${place}回合 码头：行动${place}；经过${place}`);
   });
 
   test("is told by the model, as long and as bold as the reader wants it, else the author", async () => {
@@ -494,4 +504,55 @@ test("a private chat knows the shared memories and the latest messages", () => {
   expect(messages.at(-1)).toEqual({ role: "user", content: "在吗？" });
   save.book.language = "English";
   expect(bondMessages(invite([], save, "cheng"), "Hi")[0]?.content).toMatch(/^请用English扮演阿澄和/);
+});
+
+describe("in a long talk", () => {
+  const scene = (turn: number, told: string): BondMemory => ({
+    id: `scene ${turn}`,
+    text: `${"雾从堤上漫下来，看不见灯。".repeat(60)}${told}${"船都没有出港。".repeat(60)}`,
+    source: "存档回合",
+    scene: `第${turn}回合「码头」`,
+    pinned: false,
+  });
+  const letters = Array.from(
+    { length: 600 },
+    (_, at): BondMessage => ({
+      id: `${at}`,
+      role: at % 2 ? "assistant" : "user",
+      text: `${at}，${"今天也很冷。".repeat(8)}`,
+      at: new Date(2026, 0, 1, at).toISOString(),
+    }),
+  );
+  Object.assign(letters[20] ?? {}, { text: "我那把琵琶放哪儿好？" });
+  Object.assign(letters[21] ?? {}, { text: "挂在阁楼的梁上。" });
+  Object.assign(letters[40] ?? {}, { text: "我的猫叫半靴。", excluded: true });
+  // The answer before the question is about everything that the other scenes tell.
+  Object.assign(letters.at(-1) ?? {}, {
+    text: "第三十盏灯、第三十一盏灯、第三十二盏灯都是我点的，用的是桐油和旧棉线。",
+  });
+  const save = start();
+  play(save, "登船");
+  const bond = invite([], save, "cheng");
+  bond.messages = letters;
+  bond.memories = Array.from({ length: 60 }, (_, turn) =>
+    scene(turn, turn === 5 ? "她把铜哨埋在井边。" : `第三十${turn}盏灯用的是桐油和旧棉线。`),
+  );
+  const asked = (text: string, room?: number) => bondMessages(bond, text, new Date(2026, 1, 1), room);
+
+  test.each([undefined, 1000])("somebody knows what a question names, in a room of %s", room => {
+    expect(asked("铜哨埋在哪里？", room)[0]?.content).toContain("她把铜哨埋在井边。");
+    expect(asked("琵琶在哪里？", room)[0]?.content).toMatch(
+      /很久以前聊天时说过.*\n对方在2026年1月1日.*琵琶.*\n阿澄在.*梁上。/,
+    );
+    expect(asked("猫叫半靴吗？", room)[0]?.content).not.toContain("我的猫");
+    if (room) expect(JSON.stringify(asked("琵琶在哪里？", room)).length).toBeLessThan(5 * room);
+  });
+
+  test("many messages after each other begin with the same letter", () => {
+    const first = Array.from({ length: 20 }, (_, sent) => {
+      bond.messages = letters.slice(0, 400 + sent);
+      return asked("在吗？")[1]?.content;
+    });
+    expect(new Set(first).size).toBeLessThan(3);
+  });
 });

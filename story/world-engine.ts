@@ -17,7 +17,7 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
-import { answerTo, isScene, LONGEST_MEMORY, tellMemories, tellTimes } from "./bond-memory";
+import { answerTo, isScene, LONGEST_MEMORY, recall, tellMemories, tellTimes } from "./bond-memory";
 import { foreignLanguage, narratorMessages, type StoryPreferences, type TellingOptions } from "./narrator";
 import { aboutPerson, identityFiller, personOfCard, playerOf } from "./people";
 import { interpolate } from "./placeholders";
@@ -346,23 +346,34 @@ export const storyMessages = (
 /** However long letters are, one goes along for each so many characters. */
 const ROOM_OF_LETTER = 300;
 
-/** The latest letters that go with every message. */
-function lettersOf(bond: Bond, room: number): BondMessage[] {
+/** Of all letters that somebody may know, the first of the latest ones that go with every message. */
+function firstOf(letters: BondMessage[], room: number): number {
+  const least = Math.max(1, Math.floor(room / ROOM_OF_LETTER));
+  // It moves in steps: a service on this machine needn't read anew with each message what it has just read.
+  const step = Math.ceil(least / 2);
+  const first = letters.length - newest(letters, room, ({ text }) => text).length;
+  return Math.max(0, Math.min(Math.ceil(first / step) * step, letters.length - least));
+}
+
+function knownLetters(bond: Bond): BondMessage[] {
   const { messages } = bond;
   const excluded = messages.filter(message => message.excluded);
   const untold = new Set([...excluded, ...excluded.map(({ id }) => answerTo(bond, id))]);
-  const told = messages.filter(message => !untold.has(message));
-  const fitting = newest(told, room, ({ text }) => text);
-  return told.slice(-Math.max(fitting.length, room / ROOM_OF_LETTER, 1));
+  return messages.filter(message => !untold.has(message));
 }
 
 /** The prompt that goes on with a private chat: who somebody is to be, and what they remember when they are asked this. */
 export function bondMessages(bond: Bond, text: string, now = new Date(), room = Infinity): ModelMessage[] {
   const { character, identity, identityFields = [], world = "" } = bond;
   const about = [aboutPerson(character), startOf(world, room)].filter(Boolean).join("\n");
-  const letters = lettersOf(bond, Math.min(room, LONGEST_MEMORY));
-  const asked = [...letters.slice(-2).map(letter => letter.text), text].join("\n");
-  const shared = tellMemories(bond, asked, room);
+  const known = knownLetters(bond);
+  const first = firstOf(known, Math.min(room, LONGEST_MEMORY));
+  const letters = known.slice(first);
+  const texts = letters.map(letter => letter.text);
+  const memories = tellMemories(bond, [...texts.slice(-2), text], room);
+  const told = [about, memories, ...texts].join("\n");
+  const older = recall(character.name, known.slice(0, first), text, told, Math.min(room, LONGEST_MEMORY) / 5);
+  const shared = [memories, ...older].filter(Boolean).join("\n");
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
   const role = `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。${tellTimes(letters, now)}共同记忆：\n${shared || "无"}。身份细节：${details}`;
   return sendableMessages([

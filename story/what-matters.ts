@@ -1,0 +1,40 @@
+import { endOf, newest, whatFits } from "./plain-text";
+
+/** So much of a text shows what it is about. */
+const LONGEST_QUESTION = 1000;
+
+/** Two Chinese characters side by side, or a word of other letters. No dictionary knows the names that a story gives. */
+const TERM = /(?=(\p{Script=Han}{2}))|(?<![^\s\p{P}\p{Script=Han}])([^\s\p{P}\p{Script=Han}]{2,})/gu;
+
+/** What a text speaks of. */
+export const termsOf = (text: string): Set<string> =>
+  new Set(Array.from(endOf(text, LONGEST_QUESTION).matchAll(TERM), ([, pair, word = ""]) => pair ?? word));
+
+/**
+ * All of these by what they are worth to somebody who is asked something, with what was said just before it: what has to do
+ * with it, and what is new. A term that only one knows counts as much as being the newest, and one that four know as much as
+ * being the one before. What was said before the question only shows what 它 means in it.
+ */
+export function byWorth<One>(
+  all: One[],
+  asked: string[],
+  textOf: (one: One) => string,
+  isKept?: (one: One) => boolean,
+) {
+  const worth = new Map(all.map((one, place) => [one, (isKept?.(one) ? 100 : 0) + 1 / (all.length - place)]));
+  const weights = new Map(
+    asked.flatMap((text, at) => Array.from(termsOf(text), term => [term, 1 / 3 ** (asked.length - 1 - at)] as const)),
+  );
+  for (const [term, weight] of weights) {
+    const known = all.filter(one => textOf(one).includes(term));
+    for (const one of known) worth.set(one, (worth.get(one) ?? 0) + weight / Math.sqrt(known.length));
+  }
+  return all.toSorted((one, other) => (worth.get(other) ?? 0) - (worth.get(one) ?? 0));
+}
+
+/** As many of these as have room, in their own order: those of most worth. */
+export function whatMatters<One>(all: One[], asked: string[], room: number, textOf: (one: One) => string): One[] {
+  if (newest(all, room, textOf).length === all.length) return all;
+  const told = new Set(whatFits(byWorth(all, asked, textOf), room, textOf));
+  return all.filter(one => told.has(one));
+}
