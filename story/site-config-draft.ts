@@ -134,6 +134,22 @@ export function syncSiteIdentity(book: Book, previous: string[] = []): void {
   }
 }
 
+/** Changes the identity fields, and the rows of the opening form in which the site's readers see them. */
+export function changeIdentity(book: Book, fields: IdentityField[]): void {
+  const { identityFields = [], siteConfig } = book;
+  book.identityFields = fields;
+  if (!isRecord(siteConfig) || !Array.isArray(siteConfig.pre_chat_form)) return;
+  siteConfig.pre_chat_form = recordsOf(siteConfig.pre_chat_form).flatMap(row => {
+    const before = identityFields.find(({ id, sourceKey }) => row.key === (sourceKey || id));
+    const now = fields.find(({ id }) => id === before?.id);
+    if (before === now) return [row];
+    if (!now) return [];
+    const { label, required, options } = now;
+    const type = options?.length ? "select" : row.type === "select" ? "input" : row.type;
+    return [{ ...row, label, required, options, type }];
+  });
+}
+
 function identityField(row: Fields, id: string = crypto.randomUUID()): IdentityField {
   // Forms from files hold numbers too, and the library takes texts only.
   const value = Array.isArray(row.default) ? row.default.map(textOf).join("\n") : textOf(row.default);

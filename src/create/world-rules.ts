@@ -10,6 +10,7 @@ import { parseFlagText } from "../../story/author-model";
 import { checkRules } from "../../story/author-rules";
 import { isSameJson } from "../../story/media-json";
 import { publicWorld, uid } from "../../story/package-world";
+import { changeIdentity } from "../../story/site-config-draft";
 import { ask, cancel } from "./author-dialogs";
 import { act, section } from "./draft-fields";
 
@@ -91,7 +92,9 @@ export const lists = (text: unknown): string[] =>
 export function applyRules(book: Book, patch: Partial<Book>): void {
   const problems = checkRules({ ...book, ...patch });
   if (problems.length > 0) throw new Error(problems.join("\n"));
-  Object.assign(book, patch);
+  const { identityFields, ...others } = patch;
+  Object.assign(book, others);
+  if (identityFields) changeIdentity(book, identityFields);
 }
 
 /** The book as it is when the author confirms: it may have been replaced under an open dialog. */
@@ -163,7 +166,11 @@ export async function rulesAction(
 
 export function removeRule(book: Book, key: string, id: string): void {
   if (key === "rules-remove-panel") book.panels = book.panels?.filter((_, index) => String(index) !== id);
-  if (key === "rules-remove-identity") book.identityFields = book.identityFields?.filter(one => one.id !== id);
+  if (key === "rules-remove-identity")
+    changeIdentity(
+      book,
+      (book.identityFields ?? []).filter(one => one.id !== id),
+    );
   if (key !== "rules-remove-entry") return;
   book.worldEntries = book.worldEntries?.filter(one => one.id !== id);
   for (const entry of book.worldEntries ?? []) if (entry.refs) entry.refs = entry.refs.filter(one => one !== id);
