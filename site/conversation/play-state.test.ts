@@ -148,6 +148,21 @@ test("a greeting names the player as soon as the first turn has said who that is
   await until(other, ({ messages }) => messages.at(-1)?.inputs.name === "林舟");
 });
 
+test("the filled-in form goes along with a first action by button, as corrected, and comes back when nothing comes of it", async () => {
+  const play = await visit();
+  const sheet = "【角色设定】\n👤 名字：林默";
+  change(play, { values: { name: "林墨" } });
+  setDraft(play, `${sheet}\n先看看账`);
+  site.models.reply({ status: 500 });
+  await sendTurn(play, "点灯");
+  expect(play.state.draft).toBe(`${sheet}\n点灯\n先看看账`);
+  setDraft(play, `${sheet}\n先看看账`);
+  site.models.reply("灯亮了。");
+  const sent = site.record();
+  await sendTurn(play, "点灯");
+  expect([play.state.draft, turnsIn(sent)]).toMatchObject(["先看看账", [{ query: "点灯", inputs: { name: "林默" } }]]);
+});
+
 test("words of the page's address stand before what was typed earlier, until they have been sent", async () => {
   const first = await visit();
   setDraft(first, "点灯");

@@ -57,9 +57,9 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   play.sending.add(openId);
   // A button, and what is said aloud, leave alone what is being typed.
   const isTyped = text === undefined;
-  const words = isTyped ? draft : query;
-  // The story is told of the form with any first message.
-  const sheet = isTyped || again ? "" : sheetIn(draft, fields, values);
+  // The form goes along with any first message.
+  const sheet = isTyped || hasBegun(play.state) ? "" : sheetIn(draft, fields, values);
+  const words = isTyped ? draft : joined(sheet, query);
   if (!again) {
     line.underway = words;
     // What was typed before the page's address brought these words stands there again.
@@ -69,7 +69,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   }
   // Safari copies only at once.
   if (preferences.autoCopy) void copy(query).catch(() => {});
-  const inputs = (await play.readForm?.()) ?? entered(play.state, joined(sheet, query));
+  const inputs = (await play.readForm?.()) ?? entered(play.state, words);
   const pending = pendingRow(openId, query, again?.images ?? []);
   const attempt = again?.id ?? openId;
   const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
@@ -114,9 +114,12 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   return reply;
 }
 
+const hasBegun = ({ messages }: PlayState): boolean => messages.some(row => row.query);
+
 /** Once the story has begun it knows who the player is, and may have learnt better than the form on this page. */
-function entered({ values, fields, messages }: PlayState, said: string): PlayState["values"] {
-  if (messages.some(row => row.query)) return {};
+function entered(state: PlayState, said: string): PlayState["values"] {
+  const { values, fields } = state;
+  if (hasBegun(state)) return {};
   // An empty answer takes an earlier one back, which only the message itself can mean.
   const given = Object.entries(values).filter(([, value]) => value !== "");
   return { ...Object.fromEntries(given), ...valuesIn(said, fields, values) };
