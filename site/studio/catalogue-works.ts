@@ -107,8 +107,6 @@ export async function importStudioConfig(text: string): Promise<string> {
   if (source.format === FORMAT)
     return (await siteApi.post<{ id: string }>("/my/apps", { world_package: text } satisfies NewWork)).id;
   const config = settingsIn(source);
-  // A character card of another program would come in as an empty work.
-  if (!source.config) throw new Error("请选择创作页导出的作品配置，需包含 config 对象。");
   if (source.cover !== undefined && typeof source.cover !== "string") throw new Error("封面地址有误。");
 
   const char_card = source.char_card === true || source.char_card === 1;

@@ -9,3 +9,9 @@ test("another work's file leaves this one its mode, and its author unnamed", asy
   await importWorkConfigFile(editor, new File([JSON.stringify({ config })], "a.json"));
   expect(editor.state.config).toMatchObject({ ...own, pre_text: "潮" });
 });
+
+test("a file without settings is refused, in place of being called brought in", async () => {
+  const editor = editorWith();
+  await importWorkConfigFile(editor, new File(['{"spec":"chara_card_v2","data":{"name":"x"}}'], "a.json"));
+  expect(editor.state).toMatchObject({ notice: "", error: expect.stringContaining("需包含 config 对象") });
+});
