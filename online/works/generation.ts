@@ -119,6 +119,7 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
   const about = { 作品: work.title, 简介: work.summary, 来源: origin, 作品语言: work.language };
   const excerpts = Math.min(chapters.length, MOST_EXCERPTS);
   const written = chapters.map(({ title, text }, place) => ({
+    序号: place,
     标题: title,
     目标: briefs[place] ?? "",
     字数: text.length,
