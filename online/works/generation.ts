@@ -287,7 +287,7 @@ function readPlan(answer: string, chapters: number): ProductionPlan {
     const action = generationActions.find(one => one === step.action);
     const [title, instruction] = [textOf(step.title).trim(), textOf(step.instruction).trim()];
     const index = Math.max(Math.floor(numberOf(step.index)), 0);
-    const isThere = action === "outline" || index < chapters;
+    const isThere = action === "outline" || action === "plan" || index < chapters;
     return action && title && isThere ? [{ title, instruction, index, action, completed: false }] : [];
   });
   if (read.length === 0) throw notAsAsked();
