@@ -3,6 +3,9 @@ import { extract } from "./extract-text";
 import { archive, word, words } from "./fixtures";
 import { readDocument } from "./read-document";
 
+const lettered = (look: string, text: string) => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
+const struck = (text: string) => lettered("<w:strike/>", text);
+
 const documents: [what: string, body: string, text: string][] = [
   [
     "runs, references and an empty paragraph",
@@ -55,6 +58,21 @@ const documents: [what: string, body: string, text: string][] = [
     "~~100~~200 元",
   ],
   [
+    "struck-out words that come in pieces, around deleted ones and before a text box",
+    `<w:p>${struck("100")}<w:del>${words("5")}</w:del>${struck(" 元")}<w:r><w:txbxContent><w:p>${words("框")}</w:p></w:txbxContent></w:r>${words("200 元")}</w:p>`,
+    "~~100 元~~200 元\n框",
+  ],
+  [
+    "letters of typefaces that show signs, as people tick boxes",
+    `<w:p>${lettered('<w:rFonts w:ascii="Wingdings 2"/>', "R")}${words("是")}${lettered('<w:rFonts w:ascii="Wingdings 2"/>', "£")}${words("否 R")}<w:r><w:sym w:font="Symbol" w:char="F073"/><w:sym w:font="宋体" w:char="00B0"/></w:r></w:p>`,
+    "☑是☐否 Rσ°",
+  ],
+  [
+    "hidden words",
+    `<w:p>${words("问")}${lettered("<w:vanish/>", "答")}${lettered('<w:vanish w:val="0"/>', "？")}</w:p>`,
+    "问？",
+  ],
+  [
     "words that were moved while changes were recorded",
     `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
     "雾灯",
@@ -93,11 +111,11 @@ test("a chapter's title that was deleted while changes were recorded makes no ti
 
 test("a Word document's notes stand where they are referred to", async () => {
   const document = await archive({
-    "word/footnotes.xml": `<w:footnotes><w:footnote w:id="-1"><w:p/></w:footnote><w:footnote w:id="2"><w:p>${words(" 税 3")}<w:r><w:noBreakHyphen/></w:r>${words("5%")}</w:p></w:footnote></w:footnotes>`,
+    "word/footnotes.xml": `<w:footnotes><w:footnote w:id="-1"><w:p/></w:footnote><w:footnote w:id="2"><w:p>${struck("2")}${words(" 税 3")}<w:r><w:noBreakHyphen/></w:r>${words("5%")}</w:p></w:footnote></w:footnotes>`,
     "word/endnotes.xml": `<w:endnotes><w:endnote w:id="2"><w:p>${words("港务局")}</w:p></w:endnote></w:endnotes>`,
     "word/document.xml": `<w:p>${words("2000")}<w:r><w:footnoteReference w:id="2"/></w:r>${words(" 元")}<w:r><w:endnoteReference w:id="2"/></w:r></w:p><w:p>${words("完")}</w:p>`,
   });
-  expect(await extract(document, "a.docx")).toBe("2000（注：税 3-5%） 元（注：港务局）\n完");
+  expect(await extract(document, "a.docx")).toBe("2000（注：~~2~~ 税 3-5%） 元（注：港务局）\n完");
 });
 
 test("a Word document that was saved on the web", async () => {

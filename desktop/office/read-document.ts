@@ -1,8 +1,9 @@
+import { markStruck } from "./lettering";
 import { readParts } from "./office-archive";
 import { readDrawings, readDrawn, takeDrawing } from "./read-drawings";
 import { readXml } from "./read-xml";
 import { type ListPlace, paragraphNumbers, readPlace } from "./word-numbers";
-import { signBehind, signOf } from "./word-signs";
+import { createSigns } from "./word-signs";
 
 /** Word on the web puts a number into the name. */
 const DOCUMENT = /^word\/document\d*\.xml$/;
@@ -21,9 +22,9 @@ const LONGEST_ROW = 100_000;
 
 /**
  * The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are none,
- * and an earlier look is past.
+ * and what was deleted, moved away or looked otherwise while changes were recorded is past.
  */
-const UNREAD = ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange", "w:rPrChange"];
+const UNREAD = ["mc:Fallback", "w:rt", "w:tabs", "w:del", "w:moveFrom", "w:pPrChange", "w:rPrChange"];
 
 interface Paragraph {
   text: string;
@@ -50,117 +51,80 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   const [name = "", body] = [...parts].find(([part]) => DOCUMENT.test(part)) ?? [];
   const drawings = await readDrawings(marksHeadings ? new Map() : await readDrawn(bytes), name);
   const notes = await readNotes(parts);
-  let place: ListPlace = {};
-  /** Of the box in a form that is read. */
-  let isTicked = false;
+  const signs = createSigns();
   const paragraphs: Paragraph[] = [];
   const open: Paragraph[] = [];
   /** The next paragraph continues it. */
   let joined: Paragraph | undefined;
-  let isInLook = false;
-  /** How many deletions and moves, recorded as changes, are around what is read. */
-  let gone = 0;
+  /** While the look of a paragraph is read, which stands before its words. */
+  let place: ListPlace | undefined;
+  /** Of the open tables. */
+  const rows: Row[] = [];
   const write = (text: string) => {
     const paragraph = open.at(-1);
-    if (paragraph && !gone) paragraph.text += text;
+    if (paragraph) paragraph.text += text;
   };
-  /** Nobody would know 100 from 200 in a price that was struck out by hand and written anew behind it. */
-  let isStruck = false;
-  let isMarked = false;
-  const markStruck = (isNext: boolean) => {
-    if (isNext !== isMarked) write("~~");
-    isMarked = isNext;
-  };
-  /** Of the open tables. */
-  const rows: Cell[][] = [];
-  /** How many columns the row leaves out before its first cell. */
-  let behind = 0;
   await readXml(body, {
     skip: UNREAD,
     open({ name, attributes }) {
-      if (!gone) for (const text of takeDrawing(drawings, attributes)) paragraphs.push({ text, level: 0 });
-      write(signOf(name, attributes));
+      const value = attributes["w:val"];
+      const paragraph = open.at(-1);
+      const row = rows.at(-1);
+      const cell = row?.cells.at(-1);
+      for (const text of takeDrawing(drawings, attributes)) paragraphs.push({ text, level: 0 });
+      write(signs.open(name, attributes));
       if (name === "w:p") {
-        const paragraph = joined ?? { text: "", level: 0 };
-        if (!joined) paragraphs.push(paragraph);
+        const next = joined ?? { text: "", level: 0 };
+        if (!joined) paragraphs.push(next);
         joined = undefined;
-        open.push(Object.assign(paragraph, { level: 0, isOpenEnded: false }));
-      } else if (name === "w:pPr") {
-        place = {};
-        isInLook = true;
-      } else if (name === "w:del" || name === "w:moveFrom") {
-        if (isInLook) Object.assign(open.at(-1) ?? {}, { isOpenEnded: true });
-        else gone++;
-      } else if (name === "w:pStyle") {
-        place.style = attributes["w:val"] ?? "";
-        Object.assign(open.at(-1) ?? {}, { level: levels.get(place.style) ?? 0 });
-      } else if (name === "w:numId" || name === "w:ilvl") readPlace(place, name, attributes["w:val"]);
-      else if (name === "w:tr") rows.push([]);
+        open.push(Object.assign(next, { level: 0, isOpenEnded: false }));
+      } else if (name === "w:pPr") place = {};
+      else if (place && paragraph) {
+        readPlace(place, name, value);
+        if (name === "w:del" || name === "w:moveFrom") paragraph.isOpenEnded = true;
+      } else if (name === "w:tr") rows.push({ behind: 0, cells: [] });
+      else if (name === "w:gridBefore" && row) row.behind = columnsIn(value);
       else if (name === "w:tc") {
         joined = undefined;
-        rows.at(-1)?.push({ from: paragraphs.length, columns: 1, behind });
-        behind = 0;
-      } else if (name === "w:gridBefore") behind = columnsIn(attributes["w:val"]);
-      else if (name === "w:gridSpan")
-        Object.assign(rows.at(-1)?.at(-1) ?? {}, { columns: columnsIn(attributes["w:val"]) || 1 });
-      else if (!gone && name.endsWith("noteReference")) {
+        row?.cells.push({ from: paragraphs.length, columns: 1 });
+      } else if (name === "w:gridSpan" && cell) cell.columns = columnsIn(value) || 1;
+      else if (name.endsWith("noteReference")) {
         const note = name + attributes["w:id"];
         write(notes.get(note) ?? "");
         // Thousands of references might cite one long note.
         notes.delete(note);
-      } else if (name === "w:default" || name === "w:checked") isTicked = isOn(attributes["w:val"]);
-      else if (/^w:d?strike$/.test(name) && !isInLook) isStruck ||= isOn(attributes["w:val"]);
+      }
     },
-    text(text, name) {
-      if (name !== "w:t" && name !== "m:t") return;
-      if (!gone) markStruck(isStruck && !marksHeadings);
-      write(text);
-    },
+    text: (text, name) => (name === "w:t" || name === "m:t") && write(text),
     close(name) {
-      write(signBehind(name));
-      if (name === "w:r") isStruck = false;
-      if (name === "w:p") {
-        markStruck(false);
-        const paragraph = open.pop();
-        joined = paragraph?.isOpenEnded ? paragraph : undefined;
+      write(signs.close(name));
+      const paragraph = open.at(-1);
+      if (name === "w:pPr" && place && paragraph) {
+        paragraph.level = levels.get(place.style ?? "") ?? 0;
+        if (!paragraph.isOpenEnded) paragraph.text = numberOf(place).replace(/.$/, "$& ") + paragraph.text;
+        place = undefined;
+      } else if (name === "w:p") joined = open.pop()?.isOpenEnded ? paragraph : undefined;
+      else if (name === "w:tc" || name === "w:txbxContent") joined = undefined;
+      else if (name === "w:tr") {
+        const row = rows.pop();
+        // Every table around a text reads it once more.
+        if (row && rows.length <= DEEPEST_TABLE) joinRow(paragraphs, row);
       }
-      if (name === "w:tc" || name === "w:txbxContent") joined = undefined;
-      if ((name === "w:del" || name === "w:moveFrom") && !isInLook) gone--;
-      if (name === "w:checkBox") {
-        write(isTicked ? "☑" : "☐");
-        isTicked = false;
-      }
-      if (name === "w:pPr") {
-        isInLook = false;
-        const paragraph = open.at(-1);
-        if (paragraph && !paragraph.isOpenEnded) paragraph.text = numberOf(place).replace(/.$/, "$& ") + paragraph.text;
-      }
-      if (name !== "w:tr") return;
-      const cells = rows.pop() ?? [];
-      // A cell alone is a frame around a text. Every table around a text reads it once more.
-      if (cells.length < 2 || rows.length > DEEPEST_TABLE) return;
-      const length = paragraphs.slice(cells[0]?.from).reduce((sum, { text }) => sum + text.length + 1, 0);
-      if (length > LONGEST_ROW) return;
-      for (const text of takeRow(paragraphs, cells)) paragraphs.push({ text, level: 0 });
     },
   });
-  return paragraphs.map(lineOf).join("\n");
+  return markStruck(paragraphs.map(lineOf).join("\n"), marksHeadings ? "" : "~~");
 }
-
-const isOn = (value = ""): boolean => !/^(?:0|false|off)$/.test(value);
 
 const lineOf = ({ text, level }: Paragraph): string =>
   level > 0 && text.trim() && text.length <= LONGEST_HEADING
     ? `${"#".repeat(level)} ${text.replace(/\s+/g, " ").trim()}`
     : text;
 
-interface Cell {
-  /** Its first paragraph. */
-  from: number;
-  /** Over how many it reaches. */
-  columns: number;
-  /** How many its row leaves out before it. */
+interface Row {
+  /** How many columns it leaves out before its first cell. */
   behind: number;
+  /** Where each begins among the paragraphs, and over how many columns it reaches. */
+  cells: { from: number; columns: number }[];
 }
 
 const columnsIn = (value = ""): number => (/^[1-9]\d?$/.test(value) ? Number(value) : 0);
@@ -169,18 +133,22 @@ const columnsIn = (value = ""): number => (/^[1-9]\d?$/.test(value) ? Number(val
  * A table's row is one line, or nobody could tell which amount stands under which heading. The rest of long cells follows
  * it.
  */
-function takeRow(paragraphs: Paragraph[], cells: Cell[]): string[] {
-  const texts = cells.map(({ from }, at) => {
-    const lines = paragraphs.slice(from, cells[at + 1]?.from).flatMap(({ text }) => text.split("\n"));
+function joinRow(paragraphs: Paragraph[], { behind, cells }: Row): void {
+  // A cell alone is a frame around a text.
+  if (cells.length < 2) return;
+  const from = cells[0]?.from ?? 0;
+  const length = paragraphs.slice(from).reduce((sum, { text }) => sum + text.length + 1, 0);
+  if (length > LONGEST_ROW) return;
+  const texts = cells.map((cell, at) => {
+    const lines = paragraphs.slice(cell.from, cells[at + 1]?.from).flatMap(({ text }) => text.split("\n"));
     const full = lines.map(line => line.replace(/\s+/g, " ").trim()).filter(Boolean);
     const text = full.join(" ");
     return text.length > LONGEST_CELL ? full : [text];
   });
-  paragraphs.length = cells[0]?.from ?? 0;
-  const row = cells
-    .map(({ columns, behind }, at) => "\t".repeat(behind) + texts[at]?.[0] + "\t".repeat(columns - 1))
-    .join("\t");
-  return [row, ...texts.flatMap(([, ...rest]) => rest)];
+  const row =
+    "\t".repeat(behind) + cells.map(({ columns }, at) => texts[at]?.[0] + "\t".repeat(columns - 1)).join("\t");
+  paragraphs.length = from;
+  for (const text of [row, ...texts.flatMap(([, ...rest]) => rest)]) paragraphs.push({ text, level: 0 });
 }
 
 const NOTE = /^w:(?:foot|end)note$/;
@@ -188,21 +156,22 @@ const NOTE = /^w:(?:foot|end)note$/;
 /** The text of footnotes and endnotes, by the element that refers to them and their id. */
 async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string>> {
   const notes = new Map<string, string>();
+  const signs = createSigns();
   let id = "";
   let text = "";
   for (const [part, xml] of parts) {
     if (!/^word\/(?:foot|end)notes/.test(part)) continue;
     await readXml(xml, {
-      skip: [...UNREAD, "w:del", "w:moveFrom"],
+      skip: UNREAD,
       open({ name, attributes }) {
         if (NOTE.test(name)) id = `${name}Reference${attributes["w:id"]}`;
-        text += signOf(name, attributes);
+        text += signs.open(name, attributes);
       },
       text(words, name) {
         if (name === "w:t" || name === "m:t") text += words;
       },
       close(name) {
-        text += name === "w:p" ? " " : signBehind(name);
+        text += name === "w:p" ? " " : signs.close(name);
         if (!NOTE.test(name)) return;
         if (text.trim()) notes.set(id, `（注：${text.replace(/\s+/g, " ").trim()}）`);
         text = "";

@@ -21,3 +21,15 @@ test("a table's row on a slide is one line, with its empty cells", async () => {
   const deck = await archive({ "ppt/slides/slide1.xml": `<p:sld><a:p><a:t>灯</a:t></a:p>${table}</p:sld>` });
   expect(await extract(deck, "a.pptx")).toBe("第 1 页\n灯\n项\t预算\t支出 （元）\n合计\t\t18");
 });
+
+test("a slide's words are read as they look", async () => {
+  const words = (look: string, text: string) => `<a:r>${look}<a:t>${text}</a:t></a:r>`;
+  const paragraphs = [
+    words('<a:rPr strike="sngStrike"/>', "100") + words('<a:rPr strike="noStrike"/>', "200 元"),
+    words('<a:rPr><a:latin typeface="Wingdings"/></a:rPr>', "ü") + words("", "防水 \uf0e0 灯"),
+  ];
+  const deck = await archive({
+    "ppt/slides/slide1.xml": `<p:sld>${paragraphs.map(text => `<a:p>${text}</a:p>`).join("")}</p:sld>`,
+  });
+  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n~~100~~200 元\n✓防水 → 灯");
+});

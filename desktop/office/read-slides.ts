@@ -1,3 +1,4 @@
+import { markStruck } from "./lettering";
 import { inNaturalOrder, numberIn, readParts } from "./office-archive";
 import { readDrawings, readDrawn, readShapes } from "./read-drawings";
 
@@ -7,5 +8,5 @@ export async function readSlides(bytes: Buffer): Promise<string> {
   const pages: string[] = [];
   for (const [name, xml] of slides)
     pages.push([`第 ${numberIn(name)} 页`, ...(await readShapes(xml, await readDrawings(drawn, name)))].join("\n"));
-  return pages.join("\n");
+  return markStruck(pages.join("\n"));
 }

@@ -13,6 +13,14 @@ test("a sheet has its name, and cells without content cost their neighbours noth
   expect(await extract(book, "a.xlsx")).toBe("工作表 航次\nA1=渡口\tC1=2\nA2=雾\tB2=");
 });
 
+test("words of a cell that are struck out are marked", async () => {
+  const price = "<is><r><rPr><strike/></rPr><t>100</t></r><r><rPr><b/></rPr><t>200</t></r></is>";
+  const book = await archive({
+    "xl/worksheets/sheet1.xml": `<worksheet><row><c r="A1" t="inlineStr">${price}</c></row></worksheet>`,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 1\nA1=~~100~~200");
+});
+
 test("cells whose program doesn't say where they stand keep their columns", async () => {
   const cell = (text: string) => `<c t="str"><v>${text}</v></c>`;
   const book = await archive({

@@ -1,4 +1,5 @@
 import { column, MOST_COLUMNS } from "./column-letters";
+import { markStruck } from "./lettering";
 import { DAY_1904, type Look, lookOf, storedNumber, usualLooks } from "./number-formats";
 import { inNaturalOrder, LARGEST_TOTAL, numberIn, readParts } from "./office-archive";
 import { readShapes } from "./read-drawings";
@@ -24,7 +25,7 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
     const boxes = await readBoxes(drawn, member);
     sheets.push([`工作表 ${book.names.get(member) ?? numberIn(member)}`, ...rows, ...boxes].join("\n"));
   }
-  return sheets.join("\n");
+  return markStruck(sheets.join("\n"));
 }
 
 /** Where they can't be read, a workbook is read without them. Its dates are then the numbers that they are stored as. */

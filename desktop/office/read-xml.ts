@@ -1,11 +1,12 @@
 import { posix } from "node:path";
 import { SaxesParser, type SaxesTagPlain } from "saxes";
+import { type Lettering, lettered, letteringOf } from "./lettering";
 
 interface XmlEvents {
   /** Elements whose content counts for nothing. */
   skip?: string[];
   open?(tag: SaxesTagPlain): unknown;
-  /** With the name of the element in which the text stands. */
+  /** As it looks, with the name of the element in which it stands. */
   text?(text: string, element: string): unknown;
   close?(name: string, isSelfClosing: boolean): unknown;
 }
@@ -21,7 +22,8 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
   const parser = new SaxesParser();
   const names: string[] = [];
   let skipping = 0;
-  let isRaised = false;
+  /** Of the words that are read. */
+  let lettering: Lettering | undefined;
   let errors = 0;
   parser.on("error", cause => {
     if (++errors > MOST_ERRORS) throw new Error("Office 文件内容已损坏", { cause });
@@ -29,21 +31,22 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
   parser.on("opentag", tag => {
     const name = tag.name.replace(/^x:/, "");
     names.push(name);
+    if (!skipping) {
+      if (RUNS.has(name)) lettering = {};
+      else if (lettering) Object.assign(lettering, letteringOf(name, tag.attributes));
+      open?.({ ...tag, name });
+    }
     if (skip.includes(name)) skipping++;
-    if (skipping) return;
-    if (RUN.test(name)) isRaised = false;
-    else if (tag.attributes["w:val"] === "superscript" || tag.attributes.val === "superscript") isRaised = true;
-    else if (name === "a:rPr") isRaised = Number(tag.attributes.baseline) > 0;
-    open?.({ ...tag, name });
   });
-  const write = (content: string) => !skipping && text?.(isRaised ? raised(content) : content, names.at(-1) ?? "");
+  const write = (content: string) =>
+    !skipping && text?.(lettering ? lettered(content, lettering) : content, names.at(-1) ?? "");
   parser.on("text", write);
   parser.on("cdata", write);
   parser.on("closetag", ({ isSelfClosing }) => {
     const name = names.pop() ?? "";
-    if (RUN.test(name)) isRaised = false;
-    if (!skipping) close?.(name, isSelfClosing);
+    if (RUNS.has(name)) lettering = undefined;
     if (skip.includes(name)) skipping--;
+    if (!skipping) close?.(name, isSelfClosing);
   });
   // Excel on phones writes UTF-16.
   const decoder = new TextDecoder(xml[0] === 0xff ? "utf-16le" : "utf-8");
@@ -54,15 +57,8 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
   parser.close();
 }
 
-/** Words that look alike, in Word, PowerPoint and Excel. */
-const RUN = /^(?:[wa]:)?r$/;
-
-const FIGURES = "0123456789+-−–";
-const RAISED_FIGURES = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻";
-
-/** A million written as a power of ten would be 106, and 5 % with a note 5 %1. */
-const raised = (text: string): string =>
-  /^[-+−–\d\s]{1,20}$/.test(text) ? text.replace(/\S/g, sign => RAISED_FIGURES[FIGURES.indexOf(sign)] ?? sign) : text;
+/** Each holds words that look alike. */
+const RUNS = new Set(["w:r", "m:r", "a:r", "a:fld", "r"]);
 
 /** Addresses on the web, which are longer, are no members. */
 const LONGEST_MEMBER = 1000;

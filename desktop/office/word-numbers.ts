@@ -136,6 +136,7 @@ async function readStyles(xml: Buffer | undefined): Promise<Map<string, ListPlac
 export function readPlace(place: ListPlace, name: string, value = ""): void {
   if (name === "w:numId") place.list = value;
   else if (name === "w:ilvl") place.level = levelIn(value);
+  else if (name === "w:pStyle") place.style = value;
 }
 
 /** Lists have nine levels. */
