@@ -48,6 +48,11 @@ const documents: [what: string, body: string, text: string][] = [
     "为 ∑(1)/(2)x ^(3)。",
   ],
   [
+    "an integral, an interval and an absolute value",
+    `<w:p><m:nary><m:naryPr/><m:sub><m:t>0</m:t></m:sub><m:e><m:t>x</m:t></m:e></m:nary><m:d><m:dPr><m:begChr m:val="["/></m:dPr><m:e><m:t>0,1</m:t></m:e></m:d><m:d><m:dPr><m:begChr m:val="|"/><m:endChr m:val="|"/></m:dPr><m:e><m:d><m:e><m:t>-3</m:t></m:e></m:d></m:e></m:d></w:p>`,
+    "∫_(0)x [0,1 )|(-3 ) |",
+  ],
+  [
     "a power of ten",
     `<w:p>${words("10")}<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>-6</w:t></w:r>${words(" 米")}</w:p>`,
     "10⁻⁶ 米",

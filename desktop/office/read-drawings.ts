@@ -1,6 +1,7 @@
 import { DAY_1904, type Look, lookOf, storedNumber } from "./number-formats";
 import { readParts } from "./office-archive";
 import { readTargets, readXml } from "./read-xml";
+import { createSigns } from "./word-signs";
 
 /** The members with charts and diagrams. Where one can't be read, a file is read without them. */
 export const readDrawn = (bytes: Buffer): Promise<Map<string, Buffer>> =>
@@ -37,6 +38,7 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
   // A table's row is one line. Left out, an empty cell would put the amounts behind it under other headings.
   // Behind it begins the next one: forged files close thousands around one long text.
   const join = (from: number, sign: string) => paragraphs.push(paragraphs.splice(from).join(sign));
+  const signs = createSigns();
   let row = 0;
   let cell = 0;
   await readXml(xml, {
@@ -47,9 +49,11 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
       else if (name === "a:tr") row = paragraphs.length;
       else if (name === "a:tc") cell = paragraphs.length;
       else for (const text of takeDrawing(drawings, attributes)) paragraphs.push(text);
+      write(signs.open(name, attributes));
     },
-    text: (text, name) => name === "a:t" && write(text),
+    text: (text, name) => (name === "a:t" || name === "m:t") && write(text),
     close(name) {
+      write(signs.close(name));
       if (name === "a:tc") cell = join(cell, " ");
       else if (name === "a:tr") row = join(row, "\t");
     },

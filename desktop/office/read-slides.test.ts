@@ -22,14 +22,15 @@ test("a table's row on a slide is one line, with its empty cells", async () => {
   expect(await extract(deck, "a.pptx")).toBe("第 1 页\n灯\n项\t预算\t支出 （元）\n合计\t\t18");
 });
 
-test("a slide's words are read as they look", async () => {
+test("a slide's words are read as they look, and its formulas in one line", async () => {
   const words = (look: string, text: string) => `<a:r>${look}<a:t>${text}</a:t></a:r>`;
   const paragraphs = [
     words('<a:rPr strike="sngStrike"/>', "100") + words('<a:rPr strike="noStrike"/>', "200 元"),
     words('<a:rPr><a:latin typeface="Wingdings"/></a:rPr>', "ü") + words("", "防水 \uf0e0 灯"),
+    `<mc:AlternateContent><mc:Choice><m:f><m:num><m:r><m:t>1</m:t></m:r></m:num><m:den><m:r><m:t>2</m:t></m:r></m:den></m:f></mc:Choice><mc:Fallback>${words("", " ")}</mc:Fallback></mc:AlternateContent>`,
   ];
   const deck = await archive({
     "ppt/slides/slide1.xml": `<p:sld>${paragraphs.map(text => `<a:p>${text}</a:p>`).join("")}</p:sld>`,
   });
-  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n~~100~~200 元\n✓防水 → 灯");
+  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n~~100~~200 元\n✓防水 → 灯\n(1)/(2)");
 });

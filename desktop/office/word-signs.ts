@@ -11,7 +11,6 @@ const SIGNS = new Map([
   ["m:sup", ["^(", ")"]],
   ["m:sub", ["_(", ")"]],
   ["m:rad", ["√(", ")"]],
-  ["m:d", ["(", ")"]],
   // Equations one below the other would run together, and the third root of 27 would be one of 327.
   ["m:e", ["", " "]],
   ["m:deg", ["", " "]],
@@ -27,16 +26,32 @@ interface WordSigns {
 export function createSigns(): WordSigns {
   /** Of the box in a form that is read. */
   let isTicked = false;
+  /** What the next part of a formula begins with, such as a bracket. */
+  let operator = "";
+  /** What closes the brackets that are open. */
+  const ends: string[] = [];
   return {
     open(name, { "w:val": value, "w:font": typeface, "w:char": place = "", "m:val": sign = "" }) {
       if (name === "w:sym") return withSigns(String.fromCharCode(Number.parseInt(place, 16) || 32), signsOf(typeface));
       if (name === "w:checkBox") isTicked = false;
       else if (name === "w:default" || name === "w:checked") isTicked = isOn(value);
-      if (name === "m:chr") return /\p{Sm}/u.exec(sign)?.[0] ?? "";
-      return SIGNS.get(name)?.[0] ?? "";
+      else if (name === "m:nary") operator = "∫";
+      else if (name === "m:chr") operator = /\p{Sm}/u.exec(sign)?.[0] ?? "";
+      else if (name === "m:begChr") operator = sign;
+      else if (name === "m:endChr") ends.splice(-1, 1, sign);
+      else if (name === "m:d") {
+        operator = "(";
+        ends.push(")");
+      }
+      const [before] = SIGNS.get(name) ?? [];
+      if (before === undefined) return "";
+      const signs = operator + before;
+      operator = "";
+      return signs;
     },
     close(name) {
       if (name === "w:checkBox") return isTicked ? "☑" : "☐";
+      if (name === "m:d") return ends.pop() ?? "";
       return SIGNS.get(name)?.[1] ?? "";
     },
   };
