@@ -2,16 +2,17 @@ import { expect, test } from "vitest";
 import { extract } from "./extract-text";
 import { archive } from "./fixtures";
 
-test("slides follow their numbers", async () => {
+test("slides follow their numbers, and hidden ones are named as such", async () => {
   const slide = (text: string) => `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sld>`;
   const deck = await archive({
     "ppt/slides/slide10.xml": slide(
       "十</a:t></a:r></a:p><a:p/><a:p><a:r><a:t>潮位 </a:t></a:r><a:r><a:t>213</a:t></a:r><a:br/><a:r><a:t>厘米",
     ),
     "ppt/slides/slide2.xml": slide("二"),
+    "ppt/slides/slide3.xml": '<p:sld xmlns:p="x" show="0"/>',
     "x.xml": "",
   });
-  expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 10 页\n十\n潮位 213 厘米");
+  expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 3 页（隐藏）\n第 10 页\n十\n潮位 213 厘米");
 });
 
 test("a table's row on a slide is one line, with its empty cells", async () => {
