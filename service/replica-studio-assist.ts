@@ -3,6 +3,7 @@ import { cutText, inAnyRoom, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { idOfRoute } from "../contract/guest";
 import type { Book, Settings } from "../contract/library";
 import { type Fields, isFilledText, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
+import { toldApart } from "../contract/site-config";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
 import { isCharacterCard } from "../story/book-kind";
 import { endedRecord, jsonIn, newest, startOf, withoutFence } from "../story/plain-text";
@@ -182,8 +183,11 @@ function referenceOf({ db }: Context, { current, context, app_id }: Fields): Fie
   const { knowledge, world, form_html, ...texts } = pick(source, ["lang", ...labels.keys(), "knowledge", "form_html"]);
   const book = replicaDraft({ db }, idOfRoute(textOf(app_id)))?.book;
   const { people, entries, scenes } = book ? storyOf(book) : {};
+  // The page corrects the rows that it has sent, by their names.
+  const rows = recordsOf(world);
+  const own = entries && toldApart([...rows, ...entries]).slice(rows.length);
   const kind = book && isCharacterCard(book) ? CARD : undefined;
-  return { kind, ...texts, people, knowledge, entries, world, scenes, form_html };
+  return { kind, ...texts, people, knowledge, entries: own, world, scenes, form_html };
 }
 
 const CARD = "角色卡。name 是角色的名字，pre_prompt 是人设，opening 是角色的第一句问候。";
