@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { isSameTree } from "../../contract/clone-tree";
 import { withoutEmphasis } from "../../kit/reply-text";
+import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { applySuggestion, storyContext, type TalkField, type TalkTurn, talk } from "./assist";
 import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
@@ -36,7 +38,11 @@ export function FieldTalk({ field }: { field: TalkField }) {
     setSuggestion(update ?? null);
   }
 
-  function apply(): void {
+  async function apply(): Promise<void> {
+    const { stood } = history.findLast(({ role }) => role === "user") ?? {};
+    // The dialog lies over the field, so another window has written there.
+    const isNews = !isSameTree(stood, storyContext(editor.state)[field]);
+    if (isNews && !(await ask(`「${label}」在别的窗口有了改动，AI 还没有读到。仍用这份方案填入？`, "填入"))) return;
     const error = applySuggestion(editor, field, suggestion ?? {});
     changeAssist(editor, { error, notice: error ? "" : `✓ ${label} 已填入（可继续沟通调整）` });
     if (!error) setSuggestion(null);
@@ -68,7 +74,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
       </div>
       {suggestion && (
         <div className="st-offer">
-          <button type="button" className="wr-btn primary" onClick={apply}>
+          <button type="button" className="wr-btn primary" onClick={() => void apply()}>
             🪄 填入该字段
           </button>
           <p className="l-muted">AI 已给出方案，点「填入该字段」写入「{label}」，可继续对话再改</p>
