@@ -3,7 +3,7 @@ import { inNaturalOrder, numberIn, readParts } from "./office-archive";
 import { readDrawings, readDrawn, readShapes } from "./read-drawings";
 
 /** Nobody sees such a slide while the others are shown, and whoever chose the file may not know of it. */
-const HIDDEN = /<p:sld\s[^>]*\bshow="(?:0|false)"/;
+const HIDDEN = /<p:sld\s[^<>]*\bshow="(?:0|false)"/;
 /** Where the slide's own element stands. */
 const HEAD = 4096;
 

@@ -44,9 +44,10 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
   parser.on("cdata", write);
   parser.on("closetag", ({ isSelfClosing }) => {
     const name = names.pop() ?? "";
-    if (RUNS.has(name)) lettering = undefined;
     if (skip.includes(name)) skipping--;
-    if (!skipping) close?.(name, isSelfClosing);
+    if (skipping) return;
+    if (RUNS.has(name)) lettering = undefined;
+    close?.(name, isSelfClosing);
   });
   // Excel on phones writes UTF-16.
   const decoder = new TextDecoder(xml[0] === 0xff ? "utf-16le" : "utf-8");
