@@ -58,22 +58,28 @@ test("a small model is told less of a long work, first of its entries, and less 
   const told: [work: number, talk: number][] = [];
   const answer = async ([, work, ...talk]: ModelMessage[]) => {
     expect(work?.content).toContain("夜里");
-    expect(talk.at(-1)?.content).toBe("短一点");
+    // The one that is asked about stays, and none is told in part: its rewrite would lose the rest.
+    const rows = JSON.parse(work?.content.replace(/^.*\n/, "") ?? "").world;
+    expect(rows).toContainEqual(world[20]);
+    expect(rows.every((row: object) => JSON.stringify(row).length > 900)).toBe(true);
+    expect(talk.at(-1)?.content).toBe("短笛短一点");
     const length = told.push([work?.content.length ?? 0, talk.length]);
     if (length < 5) throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
     return "雾里的信。";
   };
   const windows = modelWindows();
   const { ask } = testService({}, request => windows.ask("small", request, answer));
-  const context = { world: [{ content: "雾".repeat(50_000) }], post_text: "夜里" };
+  const world = Array.from({ length: 60 }, (_, at) => ({ name: at === 20 ? "短笛" : "灯", content: "雾".repeat(900) }));
+  const context = { world, post_text: "夜里" };
   const history = Array.from({ length: 15 }, (_, at) => ({
     role: at % 2 ? "assistant" : "user",
-    content: at < 14 ? "雾".repeat(900) : "短一点",
+    content: at < 14 ? "雾".repeat(900) : "短笛短一点",
   }));
   expect(await ask("POST /studio/ai-chat", { field: "summary", history, context })).toMatchObject({
     reply: "雾里的信。",
   });
-  expect(told[0]).toEqual([36_008, 12]);
+  expect(told[0]?.[0]).toBeGreaterThan(35_000);
+  expect(told[0]?.[1]).toBe(12);
   expect(told.at(-1)?.[0]).toBeLessThan(6000);
   expect(told.at(-1)?.[1]).toBeLessThan(5);
 });

@@ -7,6 +7,7 @@ import { toldApart } from "../contract/site-config";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
 import { isCharacterCard } from "../story/book-kind";
 import { endedRecord, jsonIn, newest, startOf, withoutFence } from "../story/plain-text";
+import { whatMatters } from "../story/what-matters";
 import { openingOf } from "../story/world-engine";
 import { replicaDraft } from "./replica-studio-drafts";
 import type { ServiceContext } from "./service-request";
@@ -54,7 +55,7 @@ const changeable = new Set([
 ]);
 
 /** So much of a work a model is told at most. */
-export const LONGEST_WORK = 36_000;
+const LONGEST_WORK = 36_000;
 const MOST_ASKED = 12;
 const MESSAGE_LENGTH = 3000;
 /** The page sends a form's whole source along with what is wanted of it, and a model's own proposals as they were. */
@@ -153,7 +154,8 @@ async function ask(
   if (signal.aborted) throw new Error("操作已取消。");
   const field = fieldOf(body);
   const scope = (field === "all" ? textFields : [field]).map(name => `${name}（${labels.get(name)}）`).join("、");
-  const reference = JSON.stringify(referenceOf(ctx, body));
+  const work = referenceOf(ctx, body);
+  const [question] = asked.slice(-1);
   let notice = "";
   const system = `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${task}`;
   const answer = await ctx.api.chat({
@@ -164,7 +166,7 @@ async function ask(
     maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
     ...inAnyRoom(room => [
       { role: "system", content: system },
-      { role: "user", content: `已有作品设定：\n${startOf(reference, Math.min(room, LONGEST_WORK))}` },
+      { role: "user", content: `已有作品设定：\n${tellWork(work, question?.content, room)}` },
       ...newest(asked.slice(-MOST_ASKED, -1), room / 2, one => one.content),
       ...asked.slice(-1),
     ]),
@@ -175,6 +177,22 @@ async function ask(
   const parsed = isRecord(found) ? found : undefined;
   if (notice && !parsed && isInPieces(text)) throw new Error(notice);
   return { text, parsed, notice };
+}
+
+/**
+ * As much of a work as has room. Rows go along whole or not at all: a rewrite of half an entry would lose the other half. Only
+ * a form, which comes last, may break off.
+ */
+export function tellWork(work: Fields, asked = "", room = Infinity): string {
+  const most = Math.min(room, LONGEST_WORK);
+  const lists = Object.entries(work).filter((member): member is [string, unknown[]] => Array.isArray(member[1]));
+  const withRows = (isTold: (row: unknown) => boolean) =>
+    Object.fromEntries(lists.map(([name, rows]) => [name, rows.filter(isTold)]));
+  const bare = JSON.stringify({ ...work, ...withRows(() => false), form_html: "" });
+  // People stand before entries, and matter to all of them.
+  const rows = lists.flatMap(([, list]) => list).reverse();
+  const told = new Set(whatMatters(rows, [asked], most - bare.length, row => `${JSON.stringify(row)},`));
+  return startOf(JSON.stringify({ ...work, ...withRows(row => told.has(row)) }), most);
 }
 
 /** Only what the model writes about. What can be long comes last, or it would push out the rest. */

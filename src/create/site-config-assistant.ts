@@ -9,7 +9,7 @@ import { option, selectField } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { LONGEST_WORK, storyOf } from "../../service/replica-studio-assist";
+import { storyOf, tellWork } from "../../service/replica-studio-assist";
 import { endedRecord, jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
 import { exportSiteConfig } from "../../story/site-config-export";
@@ -174,7 +174,7 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
     say("正在生成候选…");
     try {
       const question: ModelMessage = { role: "user", content: JSON.stringify({ 字段: range.value, 要求: asked }) };
-      const reference = JSON.stringify(toldOf({ ...draft, book: bookNow() }));
+      const work = toldOf({ ...draft, book: bookNow() });
       let notice = "";
       const answer = await ctx.api.chat({
         purpose: "create",
@@ -183,7 +183,7 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
         signal: abort.signal,
         ...inAnyRoom(room => [
           { role: "system", content: SYSTEM },
-          { role: "user", content: `作品：\n${startOf(reference, Math.min(room, LONGEST_WORK))}` },
+          { role: "user", content: `作品：\n${tellWork(work, asked, room)}` },
           ...newest(talk.slice(-8), room / 2, one => one.content),
           question,
         ]),
