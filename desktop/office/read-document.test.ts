@@ -38,6 +38,20 @@ const documents: [what: string, body: string, text: string][] = [
     `合计\t\t5\n记录\t${"雾".repeat(200)}\t7\n灯\n一\n二\n\t灯\t8`,
   ],
   [
+    "a table whose cells are joined with those above them",
+    `<w:tbl>${[
+      ["灯具部", "甲", ' w:val="restart"'],
+      ["", "乙", ""],
+      ["油料部", "丙", ' w:val="restart"'],
+    ]
+      .map(
+        ([above = "", name = "", merge]) =>
+          `<w:tr><w:tc><w:tcPr><w:vMerge${merge}/></w:tcPr><w:p>${words(above)}</w:p></w:tc><w:tc><w:p>${words(name)}</w:p></w:tc></w:tr>`,
+      )
+      .join("")}</w:tbl>`,
+    "灯具部\t甲\n（与上格合并）\t乙\n油料部\t丙",
+  ],
+  [
     "signs that aren't letters, without which figures and answers would be others",
     `<w:p><w:r><w:t>3</w:t><w:noBreakHyphen/><w:t>5 天，20</w:t><w:sym w:font="Symbol" w:char="F0B1"/><w:t>2</w:t><w:sym w:font="宋体" w:char="2103"/></w:r></w:p><w:p><w:r><w:sym w:font="Wingdings 2" w:char="F052"/><w:t>是</w:t><w:sym w:font="Wingdings 2" w:char="F0A3"/><w:t>否</w:t><w:sym w:font="x" w:char="F0A3"/></w:r></w:p><w:p><w:r><w:fldChar><w:ffData><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:ffData></w:fldChar></w:r>${words("是")}<w:r><w:fldChar><w:ffData><w:checkBox><w:default w:val="0"/></w:checkBox></w:ffData></w:fldChar></w:r>${words("否")}</w:p>`,
     "3-5 天，20±2℃\n☑是☐否\n☑是☐否",

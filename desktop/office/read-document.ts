@@ -1,6 +1,6 @@
 import { markStruck } from "./lettering";
 import { readParts } from "./office-archive";
-import { readDrawings, readDrawn, takeDrawing } from "./read-drawings";
+import { JOINED_ABOVE, readDrawings, readDrawn, takeDrawing } from "./read-drawings";
 import { readXml } from "./read-xml";
 import { type ListPlace, paragraphNumbers, readPlace } from "./word-numbers";
 import { createSigns } from "./word-signs";
@@ -88,6 +88,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         joined = undefined;
         row?.cells.push({ from: paragraphs.length, columns: 1 });
       } else if (name === "w:gridSpan" && cell) cell.columns = columnsIn(value) || 1;
+      else if (name === "w:vMerge" && cell) cell.isJoinedAbove = !marksHeadings && value !== "restart";
       else if (name.endsWith("noteReference")) {
         const note = name + attributes["w:id"];
         write(notes.get(note) ?? "");
@@ -124,7 +125,7 @@ interface Row {
   /** How many columns it leaves out before its first cell. */
   behind: number;
   /** Where each begins among the paragraphs, and over how many columns it reaches. */
-  cells: { from: number; columns: number }[];
+  cells: { from: number; columns: number; isJoinedAbove?: boolean }[];
 }
 
 const columnsIn = (value = ""): number => (/^[1-9]\d?$/.test(value) ? Number(value) : 0);
@@ -142,7 +143,7 @@ function joinRow(paragraphs: Paragraph[], { behind, cells }: Row): void {
   const texts = cells.map((cell, at) => {
     const lines = paragraphs.slice(cell.from, cells[at + 1]?.from).flatMap(({ text }) => text.split("\n"));
     const full = lines.map(line => line.replace(/\s+/g, " ").trim()).filter(Boolean);
-    const text = full.join(" ");
+    const text = cell.isJoinedAbove ? JOINED_ABOVE : full.join(" ");
     return text.length > LONGEST_CELL ? full : [text];
   });
   const row =

@@ -30,6 +30,9 @@ export function takeDrawing(drawings: Map<string, string[]>, attributes: Record<
   return texts;
 }
 
+/** Stands in a table's cell that is joined with the one above it: what that says holds for both rows. */
+export const JOINED_ABOVE = "（与上格合并）";
+
 /** The paragraphs of a slide or diagram. */
 export async function readShapes(xml: Buffer, drawings = new Map<string, string[]>()): Promise<string[]> {
   /** A paragraph is cut into runs wherever its typeface changes, as between Chinese and figures. */
@@ -41,21 +44,26 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
   const signs = createSigns();
   let row = 0;
   let cell = 0;
+  let above = "";
   await readXml(xml, {
     skip: ["mc:Fallback"],
     open({ name, attributes }) {
       if (name === "a:p") paragraphs.push("");
       else if (name === "a:br") write(" ");
       else if (name === "a:tr") row = paragraphs.length;
-      else if (name === "a:tc") cell = paragraphs.length;
-      else for (const text of takeDrawing(drawings, attributes)) paragraphs.push(text);
+      else if (name === "a:tc") {
+        cell = paragraphs.length;
+        above = attributes.vMerge === "1" ? JOINED_ABOVE : "";
+      } else for (const text of takeDrawing(drawings, attributes)) paragraphs.push(text);
       write(signs.open(name, attributes));
     },
     text: (text, name) => (name === "a:t" || name === "m:t") && write(text),
     close(name) {
       write(signs.close(name));
-      if (name === "a:tc") cell = join(cell, " ");
-      else if (name === "a:tr") row = join(row, "\t");
+      if (name === "a:tc") {
+        cell = join(cell, " ");
+        write(above);
+      } else if (name === "a:tr") row = join(row, "\t");
     },
   });
   return paragraphs.filter(text => text.trim());

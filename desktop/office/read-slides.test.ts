@@ -17,10 +17,17 @@ test("slides follow their numbers, and hidden ones are named as such", async () 
 
 test("a table's row on a slide is one line, with its empty cells", async () => {
   const cell = (...texts: string[]) => `<a:tc>${texts.map(text => `<a:p><a:t>${text}</a:t></a:p>`).join("")}</a:tc>`;
-  const rows = [cell("项") + cell("预算") + cell("支出", "（元）"), cell("合计") + cell("") + cell("18")];
+  const rows = [
+    cell("项") + cell("预算") + cell("支出", "（元）"),
+    cell("灯") + cell("9") + cell("7"),
+    cell("油") + cell("").replace("a:tc", 'a:tc vMerge="1"') + cell("2"),
+    cell("合计") + cell("") + cell("18"),
+  ];
   const table = `<a:tbl>${rows.map(row => `<a:tr>${row}</a:tr>`).join("")}</a:tbl>`;
   const deck = await archive({ "ppt/slides/slide1.xml": `<p:sld><a:p><a:t>灯</a:t></a:p>${table}</p:sld>` });
-  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n灯\n项\t预算\t支出 （元）\n合计\t\t18");
+  expect(await extract(deck, "a.pptx")).toBe(
+    "第 1 页\n灯\n项\t预算\t支出 （元）\n灯\t9\t7\n油\t（与上格合并）\t2\n合计\t\t18",
+  );
 });
 
 test("a slide's words are read as they look, and its formulas in one line", async () => {
