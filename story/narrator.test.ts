@@ -105,3 +105,19 @@ test("a summary takes the place of the scenes that it covers", () => {
   // There is no room for the third one in the dialogue, and the summary doesn't know of it.
   expect(told("上岸。", 5)).toMatch(/上岸。\n\n之前完成的事件（可按回合号核对）\n第3回合 码头：等待；灯亮了。$/);
 });
+
+const lore = Array.from("子丑寅卯辰巳午未申酉戌亥", sign => {
+  const name = `${sign}时的钟`;
+  return { id: sign, name, keywords: ["钟"], text: `${name}在塔上。${"雾很浓。".repeat(100)}` };
+});
+const worldBooks: [name: string, book: Partial<Book>][] = [
+  ["the entries of a world", { worldEntries: lore }],
+  ["the studio's entries", { siteConfig: { world_book: lore.map(({ text, ...row }) => ({ ...row, content: text })) } }],
+];
+test.each(worldBooks)("in a small window, %s leave room for the story", (_name, book) => {
+  const save = smallSave(["雾很浓。", `${"潮水在退。".repeat(40)}灯亮了。`], { book: smallBook(book) });
+  const [system, ...dialogue] = storyMessages(save, "敲午时的钟", {}, { room: 600 });
+  expect(system?.content).toContain("午时的钟在塔上。");
+  expect(system?.content.length).toBeLessThan(1000);
+  expect(dialogue.at(-2)?.content).toMatch(/^潮水在退。.*灯亮了。$/);
+});

@@ -5,11 +5,12 @@ import type { WorkConfig, WorldBookRow } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { identityFiller, notesOnPeople, playerOf } from "./people";
-import { endOf, inShort, latestOf, startOf, whatFits } from "./plain-text";
+import { endOf, inShort, latestOf, startOf } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
 import { siteConfig } from "./site-settings";
+import { whatMatters } from "./what-matters";
 import { availableChoices, latestTurn, nodeAt } from "./world-scene";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
@@ -69,15 +70,16 @@ export function narratorMessages(
   const firstTold = turns.length - recent.length + leftOut;
 
   const fill = identityFiller(save);
-  const fillRows = (rows: LoreText[], room = Infinity) =>
-    whatFits(
-      rows.map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`)),
-      room,
-      String,
-    ).join("\n");
+  /** What the action speaks of goes before what stands first, and of a long text there is always room for the beginning. */
+  const inRoom = (texts: string[]) =>
+    whatMatters(texts.map(text => startOf(text, room / 4)).reverse(), [query], room / 4, String).reverse();
+  const fillRows = (rows: LoreText[]) =>
+    inRoom(rows.map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`))).join("\n");
   const lore = siteLore(config, query, turns, options.random);
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
+  // Where there is little room, nothing is told twice.
+  const worldBook = withContent(config.world_book).filter(row => room === Infinity || !lore.includes(row));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
   const memory = memoryPrompt(save, query, room / 4);
   const linesOf = (start: number, end: number) => digestOf(turns, start, end, Math.min(history, room / 4));
@@ -137,10 +139,10 @@ export function narratorMessages(
     [fill(narration.perspective), style === mainPrompt ? "" : style, fill(narration.structure), wording.length]
       .filter(Boolean)
       .join("。"),
-    under("【世界书】\n", fillRows(withContent(config.world_book), room / 4)),
-    under("【知识库】\n", fillRows(knowledgeFor(save, config, query), room / 4)),
+    under("【世界书】\n", fillRows(worldBook)),
+    under("【知识库】\n", fillRows(knowledgeFor(save, config, query))),
     under("【本次已触发世界书条目】\n", loreAt("prompt")),
-    [...whatFits(people.map(noteOf), room / 4, String), ...notes.map(noteOf)].join("\n"),
+    [...inRoom(people.map(noteOf)), ...inRoom(notes.map(noteOf))].join("\n"),
     under("较早的经历：", options.summary),
     under("之前完成的事件（可按回合号核对）\n", digest),
   ];
