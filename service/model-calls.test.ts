@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { ModelChunk, ModelMessage, ModelResult, ModelRun } from "../contract/bridge";
-import { IN_CHINESE, inAnyRoom, REPLY_LATE } from "../contract/chat";
+import { IN_CHINESE, inAnyRoom, ONLY_THOUGHTS, REPLY_LATE } from "../contract/chat";
 import type { Library, Settings } from "../contract/library";
 import { smallBook, smallSave } from "../story/fixtures";
 import { newest } from "../story/plain-text";
@@ -185,6 +185,42 @@ test("a model forgets nothing for a service that ends every answer early", async
   await calls.chat({ messages });
   for (let turns = 0; turns < 5; turns++) await calls.chat(talkOf(said));
   expect(sizes).toEqual([1, 14, 14, 6, 14, 14]);
+});
+
+test("a talk goes on in less where a service ends what it can't read without a word", async () => {
+  const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
+  const sizes: number[] = [];
+  const { calls } = shell({}, async ({ messages }) => {
+    sizes.push(messages.length);
+    if (messages.length > 4) throw new Error(ONLY_THOUGHTS);
+    return answer("灯亮了。");
+  });
+  for (let turns = 0; turns < 3; turns++) await calls.chat(talkOf(said));
+  expect(sizes).toEqual([14, 6, 3, 3, 3]);
+});
+
+test("replies grow again when a model was loaded with a smaller window", async () => {
+  const replies: number[] = [];
+  let window = 0;
+  const { calls } = shell({}, async ({ messages }) => {
+    replies.push(window - messages.reduce((sum, { content }) => sum + content.length, 0));
+    return { content: "灯".repeat(replies.at(-1) ?? 0), cut: "limit", usage: null };
+  });
+  for (const [size, length] of [
+    [150, 140],
+    [60, 50],
+    [60, 52],
+    [60, 54],
+  ] as const) {
+    window = size;
+    await calls.chat(
+      talkOf([
+        { role: "user", content: "潮".repeat(length - 10) },
+        { role: "user", content: "潮".repeat(10) },
+      ]),
+    );
+  }
+  expect(replies).toEqual([10, 10, 8, 50]);
 });
 
 const early: [what: string, cuts: number[], reply: string, sizes: number[]][] = [

@@ -25,8 +25,6 @@ interface Ending {
 export function modelWindows() {
   /** By model. */
   const endings = new Map<string, Ending>();
-  /** Models whose service ends every answer at a limit of its own. */
-  const limited = new Set<string>();
   function noteEnding(model: string, asked: number, written = Infinity): void {
     const { answersLeft = 1, answers: before = 20 } = endings.get(model) ?? {};
     const answers = answersLeft > 0 ? before : 2 * before;
@@ -56,19 +54,17 @@ export function modelWindows() {
       }
     },
     /**
-     * An answer has ended early, at no limit of ours. At the end of a window, less to read is more to write. Where every
-     * answer ends at the same length instead, less would only make the model forget.
+     * An answer has ended early, at no limit of ours. At the end of a window, less to read is more to write. Where answers end
+     * at the same length instead, less would only make the model forget. What was only thought has no length that is known.
      */
     endedShort(model: string, messages: ModelMessage[], written: number) {
-      if (limited.has(model)) return;
       const asked = lengthOf(messages);
       const last = endings.get(model);
+      const hasLimit =
+        !!last?.written && Math.abs(written - last.written) < Math.abs(asked + written - last.asked - last.written);
       // Once may be by chance.
-      if (!last && written > 0) return void endings.set(model, { asked, written, answers: 10, answersLeft: 0 });
-      const hasLimit = last && Math.abs(written - last.written) < Math.abs(asked + written - last.asked - last.written);
-      if (!hasLimit) return noteEnding(model, asked, written);
-      limited.add(model);
-      endings.delete(model);
+      if (written > 0 && (!last || hasLimit)) endings.set(model, { asked, written, answers: 10, answersLeft: 0 });
+      else noteEnding(model, asked, written);
     },
   };
 }
