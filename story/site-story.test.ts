@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
-import { type ChatRequest, ONLY_THOUGHTS } from "../contract/chat";
+import { type Chat, type ChatRequest, ONLY_THOUGHTS } from "../contract/chat";
 import type { Book, SiteConfig, Turn } from "../contract/library";
 import { readSiteConfig } from "../contract/site-config";
 import { smallBook, smallSave } from "./fixtures";
@@ -333,12 +333,16 @@ describe("a continuation", () => {
     expect(calls.map(call => contents(call)?.at(-1)?.slice(0, 5))).toEqual(["晴\n\n点灯", "晴\n\n点灯"]);
   });
 
-  test("forgets no scene that is too long ago for the summary", async () => {
+  test.each([Infinity, 3000])("forgets no scene that is too long ago for a summary in a room of %s", async room => {
     const turns = Array.from({ length: 30 }, (_, at) => `第${at}盏灯。${"雾".repeat(900)}`);
-    const { calls, chat } = modelOf("灯都亮着。", "天亮了。");
+    const told: string[] = [];
+    const chat: Chat = async ({ messages, within }) => {
+      told.push(...(told.length > 0 ? messages : (within?.(room) ?? [])).map(({ content }) => content));
+      return "灯都亮着。";
+    };
     await generateSiteStory(siteSave({ ai_summary_enabled: 1, memory_limit: 1 }, turns), "等", {}, { chat });
-    const told = calls.flatMap(contents).join();
-    expect(turns.filter((_, at) => !told.includes(`第${at}盏灯`))).toEqual([]);
+    expect(turns.filter((_, at) => !told.join().includes(`第${at}盏灯`))).toEqual([]);
+    expect(told[1]?.length).toBeLessThanOrEqual(Math.min(room, 12_000));
   });
 
   test("goes on without a summary when that fails, but not when it was stopped", async () => {

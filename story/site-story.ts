@@ -104,10 +104,10 @@ export async function generateSiteStory(
     inAnyRoom(room => narratorMessages(config, save, query, preferences, { random: () => chance, room, ...options }));
   const workflow = await runWorkflow(config, rawAction, ask, name => connectionNamed(request, name), tell);
   const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
-  const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
+  const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : {};
   const params = siteParams(config, preferences);
   const { directive, onLore, onChunk, onCut } = request;
-  const story = tell({ ...workflow, summary, summedFrom: firstSummed(earlier), directive, onLore });
+  const story = tell({ ...workflow, ...summary, directive, onLore });
 
   const answer = await ask({ ...story, params, maxTokens: params.max_tokens, onChunk, onCut });
   return rewriteSiteText(config, answer.trim(), "ai", signal, startRegexWorker);
@@ -163,27 +163,35 @@ const MOST_SUMMED = { turns: 50, length: 12_000 };
 
 const recordOf = ({ action, text }: Turn): string => [action, text].filter(Boolean).join("\n");
 
-/** The first of these turns that is summed up as a whole. */
-function firstSummed(turns: Turn[]): number {
-  let length = 0;
+/** The first of these turns that is whole in so much of their record. */
+function firstSummed(turns: Turn[], read: number): number {
+  let length = -1;
   const isLeftOut = (turn: Turn, index: number) =>
-    index < turns.length - MOST_SUMMED.turns || (length += recordOf(turn).length + 1) > MOST_SUMMED.length;
+    index < turns.length - MOST_SUMMED.turns || (length += recordOf(turn).length + 1) > read;
   return turns.findLastIndex(isLeftOut) + 1;
 }
 
 /** A summary is a help, not a condition: without one the story goes on. */
-async function summarise(turns: Turn[], ask: Chat, signal: AbortSignal | undefined): Promise<string> {
+async function summarise(
+  turns: Turn[],
+  ask: Chat,
+  signal: AbortSignal | undefined,
+): Promise<Pick<TellingOptions, "summary" | "summedFrom">> {
   const record = turns.slice(-MOST_SUMMED.turns).map(recordOf).join("\n");
+  let read = "";
+  const tell = (room: number): ModelMessage[] => {
+    // The summary will be of what was told last.
+    read = endOf(record, Math.min(room, MOST_SUMMED.length));
+    return [
+      { role: "system", content: "只根据记录概括较早的故事，保留身份、人物状态和未完成的目标，限 500 字。" },
+      { role: "user", content: read },
+    ];
+  };
   try {
-    const summary = await ask({
-      messages: [
-        { role: "system", content: "只根据记录概括较早的故事，保留身份、人物状态和未完成的目标，限 500 字。" },
-        { role: "user", content: endOf(record, MOST_SUMMED.length) },
-      ],
-    });
-    return startOf(summary, 600);
+    const summary = await ask(inAnyRoom(tell));
+    return { summary: startOf(summary, 600), summedFrom: firstSummed(turns, read.length) };
   } catch {
     signal?.throwIfAborted();
-    return "";
+    return {};
   }
 }
