@@ -121,3 +121,12 @@ test.each(worldBooks)("in a small window, %s leave room for the story", (_name, 
   expect(system?.content.length).toBeLessThan(1000);
   expect(dialogue.at(-2)?.content).toMatch(/^潮水在退。.*灯亮了。$/);
 });
+
+test("in a small window the narrator knows the scene that an action speaks of, the first action and the last one", () => {
+  const scenes = Array.from({ length: 30 }, () => ({ action: "沿着堤走", text: "雾很浓。".repeat(30) }));
+  const save = smallSave(
+    scenes.with(1, { action: "我来找哥哥", text: "" }).with(5, { action: "记下贺家的口令", text: "" }),
+  );
+  const told = storyMessages(save, "我照那句口令回答", {}, { room: 800 })[0]?.content ?? "";
+  expect(Array.from(told.matchAll(/第(\d+)回合/g), ([, place]) => Number(place))).toEqual([2, 6, 24]);
+});

@@ -82,7 +82,7 @@ export function narratorMessages(
   const worldBook = withContent(config.world_book).filter(row => room === Infinity || !lore.includes(row));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
   const memory = memoryPrompt(save, query, room / 4);
-  const linesOf = (start: number, end: number) => digestOf(turns, start, end, Math.min(history, room / 4));
+  const linesOf = (start: number, end: number) => digestOf(turns, start, end, query, Math.min(history, room / 4));
   const digest = options.summary
     ? [linesOf(0, options.summedFrom ?? 0), linesOf(turns.length - recent.length, firstTold)].filter(Boolean).join("\n")
     : linesOf(0, firstTold);
@@ -229,23 +229,19 @@ function dialogueOf(
 }
 
 /**
- * The last fifty turns of a part of the story in a line each, and no more than there is room for. The first action stays:
- * with it players say who they are and why they have come.
+ * The last fifty turns of a part of the story in a line each. Where there is less room, the last of them and what the player's
+ * action speaks of. The first action stays: with it players say who they are and why they have come.
  */
-function digestOf(turns: Turn[], start: number, end: number, room: number): string {
-  const lines: string[] = [];
+function digestOf(turns: Turn[], start: number, end: number, action: string, room: number): string {
+  const from = Math.max(start, end - 50);
+  const lines = turns.slice(from, end).map((turn, index) => lineOf(turn, from + index + 1));
   const [, beginning] = start === 0 ? turns.slice(0, end) : [];
   const first = beginning ? lineOf(beginning, 2) : "";
-  room -= first.length;
-  const latest = turns.slice(Math.max(start, end - 50), end).reverse();
-  for (const [index, turn] of latest.entries()) {
-    const line = lineOf(turn, end - index);
-    room -= line.length;
-    if (room < 0 && lines.length > 0) break;
-    lines.push(line);
-  }
-  if (first && !lines.includes(first)) lines.push(first);
-  return lines.reverse().join("\n");
+  if (first && !lines.includes(first)) lines.unshift(first);
+  const kept = [first, lines.at(-1)];
+  const others = lines.filter(line => !kept.includes(line));
+  const told = whatMatters(others, [action], room - kept.join("").length, String);
+  return lines.filter(line => kept.includes(line) || told.includes(line)).join("\n");
 }
 
 function lineOf({ title, action, text }: Turn, place: number): string {
