@@ -141,6 +141,10 @@ test("a long dialogue ends in an answer also where a window is very small", asyn
   const said = Array.from({ length: 42 }, () => ({ role: "user" as const, content: "潮" }));
   expect(await calls.chat(talkOf(said))).toBe("灯亮了。");
   expect(sizes).toEqual([42, 20, 9, 4]);
+  // What is noted beside it is always short.
+  for (let notes = 0; notes < 50; notes++) await calls.chat({ messages });
+  await calls.chat(talkOf(said));
+  expect(sizes.filter(size => size === 42)).toHaveLength(1);
 });
 
 test("a first message too long for a model is said in short, and from then on at once", async () => {

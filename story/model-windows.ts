@@ -3,9 +3,6 @@ import { type ChatRequest, INPUT_TOO_LONG, ONLY_THOUGHTS } from "../contract/cha
 
 export type ModelWindows = ReturnType<typeof modelWindows>;
 
-/** What asks a model, as far as its length goes. */
-type Telling = Pick<ChatRequest, "messages" | "within">;
-
 /** How a model's window was found too small. */
 interface Ending {
   /** The length of the messages. */
@@ -32,9 +29,15 @@ export function modelWindows() {
   }
 
   return {
-    async ask(model: string, request: Telling, call: (messages: ModelMessage[]) => Promise<string>): Promise<string> {
+    async ask(
+      model: string,
+      { messages: all, within }: Pick<ChatRequest, "messages" | "within">,
+      call: (messages: ModelMessage[]) => Promise<string>,
+    ): Promise<string> {
+      // What is always as short says nothing of a window.
+      if (!within) return call(all);
       const { asked = 0, answersLeft = 0 } = endings.get(model) ?? {};
-      let messages = tell(request, answersLeft > 0 ? asked / 2 : Infinity);
+      let messages = tell(all, within, answersLeft > 0 ? asked / 2 : Infinity);
       for (let triesLeft = 2; ; ) {
         const length = lengthOf(messages);
         try {
@@ -46,9 +49,9 @@ export function modelWindows() {
         } catch (error) {
           const reason = error instanceof Error ? error.message : "";
           const isTooLong = reason.endsWith(INPUT_TOO_LONG);
-          if (!request.within || !(isTooLong || (reason.endsWith(ONLY_THOUGHTS) && triesLeft-- > 0))) throw error;
+          if (!isTooLong && !(reason.endsWith(ONLY_THOUGHTS) && triesLeft-- > 0)) throw error;
           if (isTooLong) noteEnding(model, length);
-          messages = tell(request, length / 2);
+          messages = tell(all, within, length / 2);
           if (lengthOf(messages) >= length) throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
         }
       }
@@ -71,11 +74,10 @@ export function modelWindows() {
 
 const NO_ROOM = "模型一次读不下这里的设定和你写的内容，请写短一些、调大它的上下文长度，或换一个模型。";
 
-/** The whole request, or as much of it as has room: how much the rest of it takes shows only in what is told. */
-function tell({ messages, within }: Telling, most: number): ModelMessage[] {
-  let told = messages;
-  for (let room = most; within && room > 1 && lengthOf(told) > most; room *= (0.95 * most) / lengthOf(told))
-    told = within(room);
+/** All of a request, or as much of it as has room: how much the rest of it takes shows only in what is told. */
+function tell(all: ModelMessage[], within: (room: number) => ModelMessage[], most: number): ModelMessage[] {
+  let told = all;
+  for (let room = most; room > 1 && lengthOf(told) > most; room *= (0.95 * most) / lengthOf(told)) told = within(room);
   return told;
 }
 
