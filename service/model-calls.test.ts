@@ -147,6 +147,17 @@ test("a long dialogue ends in an answer also where a window is very small", asyn
   expect(sizes.filter(size => size === 42)).toHaveLength(1);
 });
 
+test("a talk that was stopped isn't told again in less", async () => {
+  const stop = new AbortController();
+  const run = vi.fn(() => Promise.reject(new Error("本次材料过长，请分段处理。")));
+  const asked = inAnyRoom(room => {
+    if (room < Infinity) stop.abort();
+    return [{ role: "user", content: "潮".repeat(Math.min(room, 100)) }];
+  });
+  await expect(shell({}, run).calls.chat({ ...asked, signal: stop.signal })).rejects.toThrow("操作已停止。");
+  expect(run).toHaveBeenCalledOnce();
+});
+
 test("a first message too long for a model is said in short, and from then on at once", async () => {
   const sizes: number[] = [];
   const { calls } = shell({}, async ({ messages: [first] }) => {

@@ -70,6 +70,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
     signal: AbortSignal | undefined,
     call: (id: string, cancel: () => void) => Promise<Result>,
   ): Promise<Result> {
+    refuseWhenStopped(signal);
     const id = crypto.randomUUID();
     const cancel = () => void desktop.cancelModel(id).catch(() => {});
     inFlight.set(id, cancel);
@@ -98,7 +99,6 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
     refuseWhenStopped(signal);
     // The host reads connections from the stored library.
     await save(settings, "connections");
-    refuseWhenStopped(signal);
 
     // A service on this machine answers one request after the other, and a player would wait for the memory of the last turn.
     if (purpose !== "memory" && baseUrl.startsWith("http:"))
@@ -175,7 +175,6 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
       refuseWhenStopped(signal);
       // The host reads the media models from the stored library.
       await save(db.settings, "connections", "mediaModels");
-      refuseWhenStopped(signal);
       return track(signal, id => desktop.generateMessageMedia({ ...wish, id }));
     },
     isBusy: () => inFlight.size > 0,
