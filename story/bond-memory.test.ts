@@ -119,3 +119,17 @@ test("of a talk it is told when it began, and of a letter when it was written, a
     "现在是2027年1月24日 星期日 08点多；「明天拔牙。」说于2027年1月2日 星期六 22:00；「我给你写信。」说于2027年1月5日 星期二 09:00；「早」说于2027年1月1日 星期五 09:00。",
   );
 });
+
+test("in a small window the player's own corrections and what they have pinned go before all else", () => {
+  const agreed = Array.from({ length: 60 }, (_, at) => scene(`第${at}次约好下回去看潮水。`, { source: "聊天约定" }));
+  const memories = [
+    scene("花生一口也不能吃。", { source: "手动补充", pinned: true }),
+    scene("猫叫阿黄。", { source: "聊天消息", corrected: true }),
+    ...agreed,
+  ];
+  const told = tellMemories({ character: wen, memories, messages: [] }, ["下回去哪里看潮水？"], 200);
+  expect(told).toContain("花生一口也不能吃。");
+  expect(told).toContain("猫叫阿黄。");
+  expect(told).toContain("第59次");
+  expect(told).not.toContain("第30次");
+});

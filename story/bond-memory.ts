@@ -23,6 +23,7 @@ export function tellMemories(
     asked,
     room,
     textOf,
+    isKept,
   );
   // Scenes of before may come along later, and pinned ones stand before all others.
   const scenes = told
@@ -36,8 +37,8 @@ export function tellMemories(
     return saidBy(letter?.role === "assistant" ? name : "对方", text, at ?? letter?.at);
   };
   // What was agreed in a talk may have changed in a scene that was played after it, unless the player insists.
-  const sceneAfter = ({ messageId = "", pinned, corrected }: BondMemory) => {
-    const saidAt = !pinned && !corrected && letters.get(messageId)?.at;
+  const sceneAfter = (memory: BondMemory) => {
+    const saidAt = !isKept(memory) && letters.get(memory.messageId ?? "")?.at;
     return saidAt ? scenes.find(({ at = "" }) => at > saidAt) : undefined;
   };
   const changedBy = new Map(others.map(one => [one, sceneAfter(one)]));
@@ -59,6 +60,9 @@ const piecesOf = (scene: BondMemory): BondMemory[] =>
   (scene.text.match(/.{1,300}(?:[。！？\n]|$)|.{300}/gs) ?? []).map(text => ({ ...scene, text }));
 
 const textOf = ({ text }: Pick<BondMemory, "text">) => text;
+
+/** What the player insists on. */
+const isKept = ({ pinned, corrected }: BondMemory) => !!(pinned || corrected);
 
 function saidBy(name: string, text: string, at?: string): string {
   const moment = momentOf(at);
@@ -128,7 +132,7 @@ const SIGNS_FOR_A_LINE = 240;
 
 /** Of a scene that has no room, nothing is told. */
 function tellScenes(scenes: BondMemory[], asked: string[], room: number): (scene: BondMemory) => string[] {
-  const ordered = byWorth(scenes, asked, textOf, ({ pinned, corrected }) => !!(pinned || corrected));
+  const ordered = byWorth(scenes, asked, textOf, isKept);
   const inFull = new Set(whatFits(ordered, room, textOf));
   const rest = ordered.filter(scene => !inFull.has(scene));
   const inALine = new Set(rest.slice(0, room / SIGNS_FOR_A_LINE));

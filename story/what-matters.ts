@@ -33,8 +33,14 @@ export function byWorth<One>(
 }
 
 /** As many of these as have room, in their own order: those of most worth. */
-export function whatMatters<One>(all: One[], asked: string[], room: number, textOf: (one: One) => string): One[] {
+export function whatMatters<One>(
+  all: One[],
+  asked: string[],
+  room: number,
+  textOf: (one: One) => string,
+  isKept?: (one: One) => boolean,
+): One[] {
   if (newest(all, room, textOf).length === all.length) return all;
-  const told = new Set(whatFits(byWorth(all, asked, textOf), room, textOf));
+  const told = new Set(whatFits(byWorth(all, asked, textOf, isKept), room, textOf));
   return all.filter(one => told.has(one));
 }
