@@ -133,3 +133,10 @@ test("in a small window the player's own corrections and what they have pinned g
   expect(told).toContain("第59次");
   expect(told).not.toContain("第30次");
 });
+
+test("a part of a long scene has no half signs, which services refuse", () => {
+  const memories = [scene(`潮${"🌊".repeat(900)}`)];
+  const told = tellMemories({ character: wen, memories, messages: [] }, [], 1000);
+  expect(told).toContain("🌊");
+  expect(told.isWellFormed()).toBe(true);
+});

@@ -57,7 +57,7 @@ export function tellMemories(
 
 /** A scene that is too long for a small window can still be told in part. */
 const piecesOf = (scene: BondMemory): BondMemory[] =>
-  (scene.text.match(/.{1,300}(?:[。！？\n]|$)|.{300}/gs) ?? []).map(text => ({ ...scene, text }));
+  (scene.text.match(/.{1,300}(?:[。！？\n]|$)|.{300}/gsu) ?? []).map(text => ({ ...scene, text }));
 
 const textOf = ({ text }: Pick<BondMemory, "text">) => text;
 
