@@ -86,6 +86,10 @@ test("the prompt holds what is switched on", () => {
   );
   expect(memoryPrompt(remembering({ ...texts, world_on: 0 }, turns))).toBe("");
   expect(memoryPrompt(smallSave(["雾很大。"]))).toBe("");
+  // In a small window it says how a long paragraph begins, and no heading stands alone.
+  const long = remembering({ summary: `我是守塔人的女儿。${"雾".repeat(800)}`, summary_on: 1 });
+  expect(memoryPrompt(long, "点灯", 20)).toBe(`【记忆总结】\n我是守塔人的女儿。${"雾".repeat(11)}`);
+  expect(memoryPrompt(long, "点灯", 0.5)).toBe("");
 });
 
 test("a branch remembers its last visible exchanges", () => {

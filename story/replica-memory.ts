@@ -38,11 +38,14 @@ export function withoutNotes(save: Save): SaveMemory {
 /** The memory as a part of the prompt that tells what comes of an action; empty when there is nothing to remember. */
 export function memoryPrompt(save: Save, action = "", room = Infinity): string {
   const { summary, summary_on, world, world_on } = memoryOf(save);
-  const told = (text: string) => whatMatters(text.split("\n"), [action], room, String).join("\n");
-  const relationships = world_on ? [world, relationshipPrompt(save)].filter(Boolean).join("\n") : "";
+  const tell = (heading: string, text: string) => {
+    const lines = text.split("\n").map(line => startOf(line, room));
+    const told = whatMatters(lines, [action], room, String).join("\n");
+    return told.trim() && `${heading}\n${told}`;
+  };
   const blocks = [
-    summary_on && summary && `【记忆总结】\n${told(summary)}`,
-    relationships && `【人物关系网】\n${told(relationships)}`,
+    summary_on && tell("【记忆总结】", summary),
+    world_on && tell("【人物关系网】", [world, relationshipPrompt(save)].filter(Boolean).join("\n")),
   ];
   return blocks.filter(Boolean).join("\n\n");
 }
