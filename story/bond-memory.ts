@@ -1,5 +1,5 @@
 import type { Bond, BondMemory, BondMessage } from "../contract/library";
-import { inShort, newest, startOf, whatFits } from "./plain-text";
+import { inShort, startOf, whatFits } from "./plain-text";
 import { byWorth, termsOf, whatMatters } from "./what-matters";
 
 /** With every message goes so much of what somebody went through with the player. */
@@ -72,13 +72,15 @@ function saidBy(name: string, text: string, at?: string): string {
 /** Of letters that are too old to go along: what the question names and nothing that is told knows, with the answers. */
 export function recall(name: string, older: BondMessage[], question: string, told: string, room: number): string[] {
   const unknown = [...termsOf(question)].filter(term => !told.includes(term));
-  const isMeant = (letter?: BondMessage) => unknown.some(term => letter?.text.includes(term));
-  const meant = older.filter(
-    (letter, at) => isMeant(letter) || (letter.role === "assistant" && isMeant(older[at - 1])),
-  );
-  const lines = newest(meant, room, textOf).map(({ role, text, at }) =>
-    saidBy(role === "assistant" ? name : "对方", text, at),
-  );
+  const exchanges: BondMessage[][] = [];
+  for (const [at, letter] of older.entries())
+    if (letter.role === "assistant" && older[at - 1]?.role === "user") exchanges.at(-1)?.push(letter);
+    else exchanges.push([letter]);
+  const wordsOf = (letters: BondMessage[]) => letters.map(textOf).join("\n");
+  const meant = exchanges.filter(letters => unknown.some(term => wordsOf(letters).includes(term)));
+  const lines = whatMatters(meant, [unknown.join("，")], room, wordsOf)
+    .flat()
+    .map(({ role, text, at }) => saidBy(role === "assistant" ? name : "对方", text, at));
   return lines.length > 0 ? ["很久以前聊天时说过，后来可能又改了：", ...lines] : [];
 }
 

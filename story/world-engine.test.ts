@@ -519,7 +519,7 @@ describe("in a long talk", () => {
     (_, at): BondMessage => ({
       id: `${at}`,
       role: at % 2 ? "assistant" : "user",
-      text: `${at}，${"今天也很冷。".repeat(8)}`,
+      text: `${at}，${at < 400 ? "还记得吗？" : ""}${"今天也很冷。".repeat(8)}`,
       at: new Date(2026, 0, 1, at).toISOString(),
     }),
   );
@@ -541,7 +541,7 @@ describe("in a long talk", () => {
 
   test.each([undefined, 1000])("somebody knows what a question names, in a room of %s", room => {
     expect(asked("铜哨埋在哪里？", room)[0]?.content).toContain("她把铜哨埋在井边。");
-    expect(asked("琵琶在哪里？", room)[0]?.content).toMatch(
+    expect(asked("还记得琵琶在哪里吗？", room)[0]?.content).toMatch(
       /很久以前聊天时说过.*\n对方在2026年1月1日.*琵琶.*\n阿澄在.*梁上。/,
     );
     expect(asked("猫叫半靴吗？", room)[0]?.content).not.toContain("我的猫");
