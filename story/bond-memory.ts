@@ -69,16 +69,25 @@ function saidBy(name: string, text: string, at?: string): string {
   return `${name}${moment && `在${moment}`}说：${text}`;
 }
 
-/** Of letters that are too old to go along: what the question names and nothing that is told knows, with the answers. */
-export function recall(name: string, older: BondMessage[], question: string, told: string, room: number): string[] {
-  const unknown = [...termsOf(question)].filter(term => !told.includes(term));
+/**
+ * Of letters that are too old to go along: what the question names and hardly any of the `latest` speaks of, with the answers.
+ * That a memory or a scene knows it is no reason to leave them out: they may have changed it.
+ */
+export function recall(
+  name: string,
+  older: BondMessage[],
+  latest: BondMessage[],
+  question: string,
+  room: number,
+): string[] {
+  const terms = [...termsOf(question)].filter(term => latest.filter(({ text }) => text.includes(term)).length < 2);
   const exchanges: BondMessage[][] = [];
   for (const [at, letter] of older.entries())
     if (letter.role === "assistant" && older[at - 1]?.role === "user") exchanges.at(-1)?.push(letter);
     else exchanges.push([letter]);
   const wordsOf = (letters: BondMessage[]) => letters.map(textOf).join("\n");
-  const meant = exchanges.filter(letters => unknown.some(term => wordsOf(letters).includes(term)));
-  const lines = whatMatters(meant, [unknown.join("，")], room, wordsOf)
+  const meant = exchanges.filter(letters => terms.some(term => wordsOf(letters).includes(term)));
+  const lines = whatMatters(meant, [terms.join("，")], room, wordsOf)
     .flat()
     .map(({ role, text, at }) => saidBy(role === "assistant" ? name : "对方", text, at));
   return lines.length > 0 ? ["很久以前聊天时说过，后来可能又改了：", ...lines] : [];

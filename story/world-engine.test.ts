@@ -525,6 +525,8 @@ describe("in a long talk", () => {
   );
   Object.assign(letters[20] ?? {}, { text: "我那把琵琶放哪儿好？" });
   Object.assign(letters[21] ?? {}, { text: "挂在阁楼的梁上。" });
+  Object.assign(letters[30] ?? {}, { text: "赏灯改到初十，在城南。" });
+  Object.assign(letters[500] ?? {}, { text: "街上挂起灯来，像是要赏灯了。" });
   Object.assign(letters[40] ?? {}, { text: "我的猫叫半靴。", excluded: true });
   // The answer before the question is about everything that the other scenes tell.
   Object.assign(letters.at(-1) ?? {}, {
@@ -537,6 +539,7 @@ describe("in a long talk", () => {
   bond.memories = Array.from({ length: 60 }, (_, turn) =>
     scene(turn, turn === 5 ? "她把铜哨埋在井边。" : `第三十${turn}盏灯用的是桐油和旧棉线。`),
   );
+  bond.memories.push({ id: "kept", text: "赏灯定在初八。", source: "聊天约定 · 玩家确认", messageId: "28" });
   const asked = (text: string, room?: number) => bondMessages(bond, text, new Date(2026, 1, 1), room);
 
   test.each([undefined, 1000])("somebody knows what a question names, in a room of %s", room => {
@@ -545,6 +548,8 @@ describe("in a long talk", () => {
       /很久以前聊天时说过.*\n对方在2026年1月1日.*琵琶.*\n阿澄在.*梁上。/,
     );
     expect(asked("猫叫半靴吗？", room)[0]?.content).not.toContain("我的猫");
+    // A memory still has it as it was agreed first.
+    expect(asked("赏灯是哪天？", room)[0]?.content).toMatch(/赏灯定在初八。.*赏灯改到初十/s);
     if (room) expect(JSON.stringify(asked("琵琶在哪里？", room)).length).toBeLessThan(5 * room);
   });
 
