@@ -96,13 +96,17 @@ export function recall(
 /** The turn by whose number a scene is called. Older memories name none: they are of the first meeting, or came along early. */
 const turnOf = ({ scene = "" }: BondMemory): number => Number(/\d+/.exec(scene)?.[0] ?? 0);
 
-/** What repeats a message, and is told only with it. Not what is a memory of its own. */
-export function answerTo({ messages, memories }: Bond, id: string): BondMessage | undefined {
-  const place = messages.findIndex(message => message.id === id);
-  const next = messages[place + 1];
-  const isAnswer = messages[place]?.role === "user" && next?.role === "assistant" && next.kind !== "letter";
-  return isAnswer && !memories.some(({ messageId }) => messageId === next.id) ? next : undefined;
-}
+/** Whether a message only repeats the one before it, and isn't a memory of its own. */
+export const isMereAnswer = ({ memories }: Bond, { id, role, kind }: BondMessage): boolean =>
+  role === "assistant" && kind !== "letter" && !memories.some(({ messageId }) => messageId === id);
+
+/** An answer is told only with its question. Earlier versions have left it where that was deleted. */
+export const knownLetters = (bond: Bond): BondMessage[] =>
+  bond.messages.filter((letter, at) => {
+    const question = bond.messages[at - 1];
+    const hasQuestion = question?.role === "user" && !question.excluded;
+    return !letter.excluded && (hasQuestion || !isMereAnswer(bond, letter));
+  });
 
 /** So long after one letter the next belongs to another talk. */
 const PAUSE_MS = 3_600_000;

@@ -17,7 +17,7 @@ import type {
 } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
-import { answerTo, isScene, LONGEST_MEMORY, recall, tellMemories, tellTimes } from "./bond-memory";
+import { isScene, knownLetters, LONGEST_MEMORY, recall, tellMemories, tellTimes } from "./bond-memory";
 import { foreignLanguage, narratorMessages, type StoryPreferences, type TellingOptions } from "./narrator";
 import { aboutPerson, identityFiller, personOfCard, playerOf } from "./people";
 import { interpolate } from "./placeholders";
@@ -353,13 +353,6 @@ function firstOf(letters: BondMessage[], room: number): number {
   const step = Math.ceil(least / 2);
   const first = letters.length - newest(letters, room, ({ text }) => text).length;
   return Math.max(0, Math.min(Math.ceil(first / step) * step, letters.length - least));
-}
-
-function knownLetters(bond: Bond): BondMessage[] {
-  const { messages } = bond;
-  const excluded = messages.filter(message => message.excluded);
-  const untold = new Set([...excluded, ...excluded.map(({ id }) => answerTo(bond, id))]);
-  return messages.filter(message => !untold.has(message));
 }
 
 /** The prompt that goes on with a private chat: who somebody is to be, and what they remember when they are asked this. */

@@ -1,5 +1,5 @@
 import type { Bond, BondMemory, BondMessage } from "../../contract/library";
-import { answerTo } from "../../story/bond-memory";
+import { isMereAnswer } from "../../story/bond-memory";
 import { endOf, startOf } from "../../story/plain-text";
 import { stamp, uid } from "../../story/world-engine";
 
@@ -50,7 +50,8 @@ export function removeMemory(bond: Bond, id: string, withItsMessage: boolean): C
   const memories = bond.memories.filter(memory => memory.id !== id);
   if (!messageId) return { memories };
   if (!withItsMessage) return { memories, ...withMessage(bond, messageId, true) };
-  const { messages } = withMessage(bond, answerTo(bond, messageId)?.id, true);
+  const answer = bond.messages[1 + bond.messages.findIndex(({ id }) => id === messageId)];
+  const { messages } = withMessage(bond, answer && isMereAnswer(bond, answer) ? answer.id : undefined, true);
   return { memories, messages: messages.filter(message => message.id !== messageId) };
 }
 

@@ -104,6 +104,16 @@ test("a memory and the message that it was kept from go out together, and a corr
   expect([bond.messages, bond.memories.length]).toEqual([[{ ...answer, excluded: true }], 1]);
 });
 
+test("an answer whose question an earlier version has deleted isn't told", () => {
+  const bond = met();
+  bond.messages = [
+    { id: "m", role: "user", text: "灯会在初八。" },
+    ...["好。", "丢了的信会回来。"].map(text => ({ id: text, role: "assistant" as const, text })),
+  ];
+  expect(prompt(bond)).toContain("好。");
+  expect(prompt(bond)).not.toContain("丢了的信");
+});
+
 test("an answer that was taken out stays out when its question comes back", () => {
   const bond = met();
   const question = { id: "m", role: "user" as const, text: "下次我带灯来。" };
