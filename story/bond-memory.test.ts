@@ -101,23 +101,39 @@ test("of a long story those scenes are told whole that are new or have to do wit
   expect(asked.join("").length).toBeLessThan(7000);
 });
 
-test("of a talk it is told when it began, and of a letter when it was written, also where a clock was set back", () => {
-  const moments = [
-    [2, 22, 0, "明天拔牙。"],
-    [2, 22, 40, "嗯"],
-    [2, 23, 20, "睡吧"],
-    [5, 9, 0, "我给你写信。"],
-    [1, 9, 0, "早"],
-  ] as const;
-  const letters = moments.map(([day, hour, minute, text]) => ({
+test("it is told when something was said or played: of the last day to the hour, and in which order", () => {
+  const at = (...[day, hour, minute]: [number, number, number]) => `${new Date(2027, 0, day, hour, minute)}`;
+  const said = (text: string, ...moment: [number, number, number]) => ({
     id: text,
     role: "user" as const,
     text,
-    at: `${new Date(2027, 0, day, hour, minute)}`,
-  }));
-  expect(tellTimes([{ id: "old", role: "user", text: "旧" }, ...letters], new Date(2027, 0, 24, 8, 30))).toBe(
-    "现在是2027年1月24日 星期日 08点多；「明天拔牙。」说于2027年1月2日 星期六 22:00；「我给你写信。」说于2027年1月5日 星期二 09:00；「早」说于2027年1月1日 星期五 09:00。",
-  );
+    at: at(...moment),
+  });
+  const letters = [
+    { ...said("旧", 1, 1, 1), at: undefined },
+    said("明天拔牙。", 2, 9, 0),
+    said("嗯", 2, 22, 40),
+    said("改到初十。", 23, 20, 0),
+    said("好", 23, 20, 10),
+    said("两小时后上船。", 24, 18, 0),
+    // The clock was set back.
+    said("早", 1, 9, 0),
+  ];
+  const scenes = [scene("改到初五。", { scene: "第9回合「堤上」", at: at(23, 20, 5) })];
+  const tellingOf = (room: number) => tellTimes(letters, scenes, new Date(2027, 0, 24, 19, 30), room).split("；");
+  const latest = [
+    "「改到初十。」说于2027年1月23日 星期六 20:00",
+    "第9回合「堤上」经历于2027年1月23日 星期六 20:05",
+    "「好」说于2027年1月23日 星期六 20:10",
+    "「两小时后上船。」说于2027年1月24日 星期日 18:00。",
+  ];
+  expect(tellingOf(Infinity)).toEqual([
+    "现在是2027年1月24日 星期日 19点多",
+    "「早」说于2027年1月1日 星期五 09:00",
+    "「明天拔牙。」说于2027年1月2日 星期六 09:00",
+    ...latest,
+  ]);
+  expect(tellingOf(800).slice(1)).toEqual(latest);
 });
 
 test("in a small window the player's own corrections and what they have pinned go before all else", () => {

@@ -108,25 +108,32 @@ export const knownLetters = (bond: Bond): BondMessage[] =>
     return !letter.excluded && (hasQuestion || !isMereAnswer(bond, letter));
   });
 
-/** So long after one letter the next belongs to another talk. */
-const PAUSE_MS = 3_600_000;
-const MOST_TALKS = 20;
+const DAY_MS = 86_400_000;
+/** For so many signs that are told, one time is. */
+const SIGNS_FOR_A_TIME = 200;
 
-/** A model has no clock: without the day, what was 明天 last week would still be to come. */
-export function tellTimes(letters: BondMessage[], now: Date): string {
-  let before = 0;
-  const talks = letters.flatMap(({ text, at = "" }) => {
-    const time = Date.parse(at);
-    // A clock may have been set back.
-    const isLater = Math.abs(time - before) > PAUSE_MS;
-    before = time || before;
-    return isLater ? `「${startOf(text, 12)}」说于${momentOf(at)}` : [];
-  });
+/**
+ * A model has no clock: without the day, what was 明天 last week would still be to come. Nor does it see whether a talk has
+ * changed a scene, or a scene the talk. Of the last day the hours are told, before it the days.
+ */
+export function tellTimes(letters: BondMessage[], scenes: BondMemory[], now: Date, room: number): string {
+  const told = [
+    ...letters.map(({ text, at = "" }) => ({ what: `「${startOf(text, 12)}」`, verb: "说于", time: Date.parse(at) })),
+    ...scenes.map(({ scene, at = "" }) => ({ what: scene, verb: "经历于", time: Date.parse(at) })),
+  ];
+  let before = "";
+  const times = told
+    .filter(({ time }) => time)
+    .sort((one, other) => one.time - other.time)
+    .flatMap(({ what, verb, time }) => {
+      const moment = momentOf(new Date(time));
+      const last = before;
+      before = verb + moment.slice(0, now.getTime() - time < DAY_MS ? -":00".length : -" 00:00".length);
+      return before === last ? [] : `；${what}${verb}${moment}`;
+    });
+  const latest = times.slice(-Math.ceil(Math.min(room, LONGEST_MEMORY) / SIGNS_FOR_A_TIME));
   // A service that still knows what it has read needn't read it anew within the hour.
-  return `现在是${momentOf(now).replace(/:.*/, "点多")}${talks
-    .slice(-MOST_TALKS)
-    .map(talk => `；${talk}`)
-    .join("")}。`;
+  return `现在是${momentOf(now).replace(/:.*/, "点多")}${latest.join("").replace(/\s+/g, " ")}。`;
 }
 
 /** Empty where it isn't known. */

@@ -12,7 +12,7 @@ import { cardName } from "../../story/people";
 import { latestBooks, stamp } from "../../story/world-engine";
 import { displayLabel } from "../languages/localize";
 import { meshDialog, portraitDialog } from "./bond-appearance";
-import { availableReunion, toggleCitation, togglePin } from "./bond-memories";
+import { availableReunion, dateScenes, toggleCitation, togglePin } from "./bond-memories";
 import { canDictate, manage, recognize, speech } from "./bond-options";
 import { lastFailure, pair, replyTo, sendDraft } from "./bond-replies";
 import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
@@ -89,6 +89,7 @@ export function bonds(ctx: PageContext): void {
 
 /** Lends the other pages what they want of this one. */
 export function connectBonds(ctx: PageContext): void {
+  dateScenes(ctx.db);
   ctx.openBond = bondId => openBond(ctx, bondId);
   ctx.openCharacterLibrary = () => openCharacterLibrary(ctx);
   ctx.mountCharacterStudio = host => mountCharacterStudio(ctx, host);

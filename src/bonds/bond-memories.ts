@@ -1,4 +1,4 @@
-import type { Bond, BondMemory, BondMessage } from "../../contract/library";
+import type { Bond, BondMemory, BondMessage, Library } from "../../contract/library";
 import { isMereAnswer } from "../../story/bond-memory";
 import { endOf, startOf } from "../../story/plain-text";
 import { stamp, uid } from "../../story/world-engine";
@@ -53,6 +53,16 @@ export function removeMemory(bond: Bond, id: string, withItsMessage: boolean): C
   const answer = bond.messages[1 + bond.messages.findIndex(({ id }) => id === messageId)];
   const { messages } = withMessage(bond, answer && isMereAnswer(bond, answer) ? answer.id : undefined, true);
   return { memories, messages: messages.filter(message => message.id !== messageId) };
+}
+
+/** Earlier versions didn't say when a scene was played, and what was agreed before it would hold over it. */
+export function dateScenes({ bonds, saves }: Pick<Library, "bonds" | "saves">): void {
+  for (const { saveId, memories } of bonds) {
+    const undated = memories.filter(({ scene, at }) => scene && !at);
+    const save = undated.length > 0 && saves.find(({ id }) => id === saveId);
+    const times = new Map(save ? save.turns.map(({ id, createdAt }) => [id, createdAt]) : []);
+    for (const memory of undated) memory.at = times.get(memory.turnId ?? "");
+  }
 }
 
 /** Keeps a message as a memory. Nothing changes when another dialog has done so meanwhile. */

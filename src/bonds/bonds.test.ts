@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { type ChatRequest, MODEL_LOADING } from "../../contract/chat";
-import type { Bond, Book, LetterSchedule, Library } from "../../contract/library";
+import type { Bond, Book, LetterSchedule, Library, Save, Turn } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { importCardConfig } from "../../story/character-card";
@@ -9,6 +9,7 @@ import { advance, availableChoices, bondMessages, invite, startSave } from "../.
 import {
   availableReunion,
   correctMemory,
+  dateScenes,
   keepMessage,
   keepTrait,
   removeMemory,
@@ -112,6 +113,18 @@ test("an answer whose question an earlier version has deleted isn't told", () =>
   ];
   expect(prompt(bond)).toContain("好。");
   expect(prompt(bond)).not.toContain("丢了的信");
+});
+
+test("what was agreed before a scene doesn't hold over it where an earlier version didn't say when that was played", () => {
+  const bond = met();
+  const [meeting] = bond.memories;
+  const agreed = { id: "m", role: "user" as const, text: "灯会在初八。", at: "2020-01-01T00:00:00.000Z" };
+  bond.messages = [agreed];
+  Object.assign(bond, keepMessage(bond, agreed, agreed.text));
+  delete meeting?.at;
+  const turns = [{ id: meeting?.turnId, createdAt: "2020-01-02T00:00:00.000Z" }] as Turn[];
+  dateScenes({ bonds: [bond], saves: [{ id: bond.saveId, turns } as Save] });
+  expect(prompt(bond)).toMatch(/（这以后在聊天里，.*灯会在初八。）.*第2回合「北堤的摆渡人」/);
 });
 
 test("an answer that was taken out stays out when its question comes back", () => {
