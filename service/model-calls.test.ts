@@ -238,6 +238,20 @@ test("replies grow again when a model was loaded with a smaller window", async (
   expect(replies).toEqual([10, 10, 8, 50]);
 });
 
+test("a model that was loaded with a larger window is soon told all again, however long it had a small one", async () => {
+  const said = Array.from({ length: 14 }, () => ({ role: "user" as const, content: "潮".repeat(10) }));
+  let [most, told] = [4, 0];
+  const { calls } = shell({}, async ({ messages }) => {
+    told = messages.length;
+    if (told > most) throw new Error("本次材料过长，请分段处理。");
+    return answer("灯亮了。");
+  });
+  for (let turns = 0; turns < 100; turns++) await calls.chat(talkOf(said));
+  most = 14;
+  for (let turns = 0; turns < 21 && told < 14; turns++) await calls.chat(talkOf(said));
+  expect(told).toBe(14);
+});
+
 const early: [what: string, cuts: number[], reply: string, sizes: number[]][] = [
   ["goes on reading the whole story after one answer that ended early", [5], "灯亮了。", Array(30).fill(14)],
   ["reads less after two that met the end of its window, and more after a while", [9, 1], "灯", [14, 14, 6, 6, 14]],

@@ -9,11 +9,12 @@ interface Ending {
   asked: number;
   /** That of the answer. Endless where the messages alone were too long. */
   written: number;
-  /** The window may be larger by then: after so many answers, more is tried again, and after as many more this is forgotten. */
+  /** After so many answers all is told again. */
   answersLeft: number;
-  /** With how many that began. Where more was too much again, it takes twice as long. */
-  answers: number;
 }
+
+/** By then somebody may have loaded the model with a larger window. After as many more, an ending is forgotten. */
+const MOST_ANSWERS = 20;
 
 /**
  * Knows how much each model takes. Whoever writes a request says what it tells in less, and here half of what was too much
@@ -22,11 +23,8 @@ interface Ending {
 export function modelWindows() {
   /** By model. */
   const endings = new Map<string, Ending>();
-  function noteEnding(model: string, asked: number, written = Infinity): void {
-    const { answersLeft = 1, answers: before = 20 } = endings.get(model) ?? {};
-    const answers = answersLeft > 0 ? before : 2 * before;
-    endings.set(model, { asked, written, answers, answersLeft: answers });
-  }
+  const noteEnding = (model: string, asked: number, written = Infinity, answersLeft = MOST_ANSWERS) =>
+    endings.set(model, { asked, written, answersLeft });
 
   return {
     async ask(
@@ -44,7 +42,7 @@ export function modelWindows() {
           const answer = await call(messages);
           const last = endings.get(model);
           const hasMoreRoom = last && length + answer.length > last.asked + last.written;
-          if (last && (hasMoreRoom || --last.answersLeft < -last.answers)) endings.delete(model);
+          if (last && (hasMoreRoom || --last.answersLeft < -MOST_ANSWERS)) endings.delete(model);
           return answer;
         } catch (error) {
           const reason = error instanceof Error ? error.message : "";
@@ -66,8 +64,7 @@ export function modelWindows() {
       const hasLimit =
         !!last?.written && Math.abs(written - last.written) < Math.abs(asked + written - last.asked - last.written);
       // Once may be by chance.
-      if (written > 0 && (!last || hasLimit)) endings.set(model, { asked, written, answers: 10, answersLeft: 0 });
-      else noteEnding(model, asked, written);
+      noteEnding(model, asked, written, written > 0 && (!last || hasLimit) ? 0 : MOST_ANSWERS);
     },
   };
 }
