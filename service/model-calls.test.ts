@@ -199,7 +199,7 @@ test("a model forgets nothing for a service that ends every answer early", async
   });
   await calls.chat({ messages });
   for (let turns = 0; turns < 5; turns++) await calls.chat(talkOf(said));
-  expect(sizes).toEqual([1, 14, 14, 6, 14, 14]);
+  expect(sizes).toEqual([1, 14, 14, 7, 14, 14]);
 });
 
 test("a talk goes on in less where a service ends what it can't read without a word", async () => {

@@ -7,7 +7,7 @@ export type ModelWindows = ReturnType<typeof modelWindows>;
 interface Ending {
   /** The length of the messages. */
   asked: number;
-  /** That of the answer. Endless where the messages alone were too long. */
+  /** That of the answer, if there was one. */
   written: number;
   /** After so many answers all is told again. */
   answersLeft: number;
@@ -18,12 +18,12 @@ const MOST_ANSWERS = 20;
 
 /**
  * Knows how much each model takes. Whoever writes a request says what it tells in less, and here half of what was too much
- * is told, which leaves room for an answer: as often as a service refuses it, and twice after nothing but thoughts.
+ * is told, which leaves the other half for an answer: as often as a service refuses it, and twice after nothing but thoughts.
  */
 export function modelWindows() {
   /** By model. */
   const endings = new Map<string, Ending>();
-  const noteEnding = (model: string, asked: number, written = Infinity, answersLeft = MOST_ANSWERS) =>
+  const noteEnding = (model: string, asked: number, written = 0, answersLeft = MOST_ANSWERS) =>
     endings.set(model, { asked, written, answersLeft });
 
   return {
@@ -34,8 +34,8 @@ export function modelWindows() {
     ): Promise<string> {
       // What is always as short says nothing of a window.
       if (!within) return call(all);
-      const { asked = 0, answersLeft = 0 } = endings.get(model) ?? {};
-      let messages = tell(all, within, answersLeft > 0 ? asked / 2 : Infinity);
+      const { asked = 0, written = 0, answersLeft = 0 } = endings.get(model) ?? {};
+      let messages = tell(all, within, answersLeft > 0 ? (asked + written) / 2 : Infinity);
       for (let triesLeft = 2; ; ) {
         const length = lengthOf(messages);
         try {

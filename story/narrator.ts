@@ -71,13 +71,20 @@ export function narratorMessages(
 
   const fill = identityFiller(save);
   /** What the action speaks of goes before what stands first, and of a long text there is always room for the beginning. */
-  const inRoom = (texts: string[]) =>
-    whatMatters(texts.map(text => startOf(text, room / 4)).reverse(), [query], room / 4, String).reverse();
-  const fillRows = (rows: LoreText[]) =>
-    inRoom(rows.map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`))).join("\n");
+  const inRoom = (texts: string[], most = room / 4) =>
+    whatMatters(texts.map(text => startOf(text, most)).reverse(), [query], most, String).reverse();
+  const fillRows = (rows: LoreText[], most?: number) =>
+    inRoom(
+      rows.map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`)),
+      most,
+    ).join("\n");
   const lore = siteLore(config, query, turns, options.random);
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
-  const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
+  const loreAt = (place: string) =>
+    fillRows(
+      lore.filter(row => isPlacedAt(row, place)),
+      room / 2,
+    );
   // Where there is little room, nothing is told twice.
   const worldBook = withContent(config.world_book).filter(row => room === Infinity || !lore.includes(row));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
@@ -142,7 +149,7 @@ export function narratorMessages(
     under("【世界书】\n", fillRows(worldBook)),
     under("【知识库】\n", fillRows(knowledgeFor(save, config, query))),
     under("【本次已触发世界书条目】\n", loreAt("prompt")),
-    [...inRoom(people.map(noteOf)), ...inRoom(notes.map(noteOf))].join("\n"),
+    [...inRoom(people.map(noteOf)), ...inRoom(notes.map(noteOf), room / 2)].join("\n"),
     under("较早的经历：", options.summary),
     under("之前完成的事件（可按回合号核对）\n", digest),
   ];
