@@ -363,16 +363,16 @@ export function bondMessages(bond: Bond, text: string, now = new Date(), room = 
   const first = firstOf(known, Math.min(room, LONGEST_MEMORY));
   const letters = known.slice(first);
   const texts = letters.map(letter => letter.text);
-  const memories = tellMemories(bond, [...texts.slice(-2), text], room);
+  const shared = tellMemories(bond, [...texts.slice(-2), text], room);
   const older = recall(character.name, known.slice(0, first), letters, text, Math.min(room, LONGEST_MEMORY) / 5);
-  const shared = [memories, ...older].filter(Boolean).join("\n");
   const scenes = bond.memories.filter(memory => isScene(memory) && !memory.excluded);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
   const role = `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。${tellTimes(letters, scenes, now, room)}共同记忆：\n${shared || "无"}。身份细节：${details}`;
   return sendableMessages([
     { role: "system", content: role },
     ...letters.map(({ role, text }) => ({ role, content: latestOf(text, room) })),
-    { role: "user", content: text },
+    // Changes with each question. Before the talk, it would make a service on this machine read all of that anew.
+    { role: "user", content: [older, text].filter(Boolean).join("\n\n") },
   ]);
 }
 
