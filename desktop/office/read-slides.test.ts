@@ -15,6 +15,19 @@ test("slides follow their numbers, and hidden ones are named as such", async () 
   expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 3 页（隐藏）\n第 10 页\n十\n潮位 213 厘米");
 });
 
+test("slides that were moved or taken out of a deck are numbered as it shows them", async () => {
+  const slide = (text: string) => `<p:sld><a:p><a:t>${text}</a:t></a:p></p:sld>`;
+  const link = (number: number) => `<Relationship Id="R${number}" Target="slides/slide${number}.xml"/>`;
+  const deck = await archive({
+    "ppt/presentation.xml": `<p:presentation><p:sldIdLst><p:sldId id="258" r:id="R3"/><p:sldId id="256" r:id="R1"/></p:sldIdLst></p:presentation>`,
+    "ppt/_rels/presentation.xml.rels": `<Relationships>${[1, 2, 3].map(link).join("")}</Relationships>`,
+    "ppt/slides/slide1.xml": slide("报价"),
+    "ppt/slides/slide2.xml": slide("旧报价"),
+    "ppt/slides/slide3.xml": slide("摘要"),
+  });
+  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n摘要\n第 2 页\n报价");
+});
+
 test("a table's row on a slide is one line, with its empty cells", async () => {
   const cell = (...texts: string[]) => `<a:tc>${texts.map(text => `<a:p><a:t>${text}</a:t></a:p>`).join("")}</a:tc>`;
   const rows = [
