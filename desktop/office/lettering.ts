@@ -14,6 +14,8 @@ export const isOn = (value = ""): boolean => !/^(?:0|false|off)$/.test(value);
 const struck = ({ "w:val": word, val }: Attributes) => (isOn(word ?? val) ? { isStruck: true } : undefined);
 const raised = ({ "w:val": word, val }: Attributes) => ({ isRaised: (word ?? val) === "superscript" });
 
+const inTypeface = ({ val }: Attributes) => ({ signs: signsOf(val) });
+
 const LOOKS = new Map<string, (attributes: Attributes) => Lettering | undefined>([
   ["w:vanish", ({ "w:val": value }) => ({ isHidden: isOn(value) })],
   ["w:strike", struck],
@@ -22,6 +24,8 @@ const LOOKS = new Map<string, (attributes: Attributes) => Lettering | undefined>
   ["w:vertAlign", raised],
   ["vertAlign", raised],
   ["w:rFonts", ({ "w:ascii": typeface }) => ({ signs: signsOf(typeface) })],
+  ["rFont", inTypeface],
+  ["name", inTypeface],
   ["a:latin", ({ typeface }) => ({ signs: signsOf(typeface) })],
   [
     "a:rPr",

@@ -21,6 +21,23 @@ test("words of a cell that are struck out are marked", async () => {
   expect(await extract(book, "a.xlsx")).toBe("工作表 1\nA1=~~100~~200");
 });
 
+test("cells are read as their style looks, but for words with a look of their own", async () => {
+  const text = (runs: string) => `<c s="1" t="inlineStr"><is>${runs}</is></c>`;
+  const cells = [
+    text("<t>装修</t>"),
+    '<c s="1"><v>65</v></c>',
+    text("<r><t>100</t></r><r><rPr><b/></rPr><t>200</t></r>"),
+    '<c s="2" t="str"><v>R</v></c>',
+    '<c s="2"><v>3</v></c>',
+    '<c s="0"><v>7</v></c>',
+  ];
+  const book = await archive({
+    "xl/styles.xml": `<styleSheet><fonts><font><name val="宋体"/></font><font><strike/></font><font><strike val="0"/><name val="Wingdings 2"/></font></fonts><cellXfs>${[0, 1, 2].map(id => `<xf fontId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
+    "xl/worksheets/sheet1.xml": `<worksheet><row>${cells.join("")}</row></worksheet>`,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 1\nA1=~~装修~~\tB1=~~65~~\tC1=~~100~~200\tD1=☑\tE1=3\tF1=7");
+});
+
 test("cells whose program doesn't say where they stand keep their columns", async () => {
   const cell = (text: string) => `<c t="str"><v>${text}</v></c>`;
   const book = await archive({

@@ -1,5 +1,5 @@
 import { column, MOST_COLUMNS } from "./column-letters";
-import { markStruck } from "./lettering";
+import { type Lettering, lettered, letteringOf, markStruck } from "./lettering";
 import { DAY_1904, type Look, lookOf, storedNumber, usualLooks } from "./number-formats";
 import { inNaturalOrder, LARGEST_TOTAL, numberIn, readParts } from "./office-archive";
 import { readShapes } from "./read-drawings";
@@ -15,7 +15,7 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
   const book: Book = {
     ...(await readBook(parts)),
     shared: await readSharedStrings(parts.get("xl/sharedStrings.xml")),
-    looks: await readLooks(styles.get("xl/styles.xml")),
+    styles: await readStyles(styles.get("xl/styles.xml")),
     room: LARGEST_TOTAL,
   };
   const sheets: string[] = [];
@@ -40,10 +40,16 @@ interface Book {
   /** Otherwise its program left the counting to the next one, and may have put 0 for each result. */
   isCounted: boolean;
   shared: string[];
-  /** What the cell styles make of a number, in their order. */
-  looks: (Look | undefined)[];
+  /** Of cells, in their order. */
+  styles: Style[];
   /** Left for more text: thousands of cells may cite one long one. */
   room: number;
+}
+
+interface Style {
+  /** What it makes of a number. */
+  look?: Look;
+  font?: Lettering;
 }
 
 const isOn = (flag = ""): boolean => /^(?:1|true)$/.test(flag);
@@ -68,27 +74,48 @@ async function readBook(parts: Map<string, Buffer>): Promise<Pick<Book, "names" 
 
 async function readSharedStrings(xml: Buffer | undefined): Promise<string[]> {
   const strings: string[] = [];
+  const runs = createRuns();
   await readXml(xml, {
     skip: ["rPh"],
-    open: ({ name }) => name === "si" && strings.push(""),
+    open({ name }) {
+      runs.open(name);
+      if (name === "si") strings.push("");
+    },
     text(text, name) {
-      if (name === "t") strings.push((strings.pop() ?? "") + text);
+      if (name === "t") strings.push((strings.pop() ?? "") + runs.marked(text));
     },
   });
   return strings;
 }
 
-async function readLooks(xml: Buffer | undefined): Promise<Book["looks"]> {
+/** Stands around words that don't look as their cell does. No file can hold it. */
+const OWN_LOOK = "\ufffe";
+
+function createRuns() {
+  let hasLook = false;
+  return {
+    open(name: string) {
+      if (/^(?:si|is|r|rPr)$/.test(name)) hasLook = name === "rPr";
+    },
+    marked: (text: string) => (hasLook ? OWN_LOOK + text + OWN_LOOK : text),
+  };
+}
+
+async function readStyles(xml: Buffer | undefined): Promise<Style[]> {
   const formats = usualLooks();
-  const looks: Book["looks"] = [];
+  const fonts: Lettering[] = [];
+  const styles: Style[] = [];
   await readXml(xml, {
     skip: ["cellStyleXfs", "dxfs"],
-    open({ name, attributes: { numFmtId = "", formatCode = "" } }) {
+    open({ name, attributes }) {
+      const { numFmtId = "", formatCode = "", fontId } = attributes;
       if (name === "numFmt") formats.set(numFmtId, lookOf(formatCode));
-      else if (name === "xf") looks.push(formats.get(numFmtId));
+      else if (name === "font") fonts.push({});
+      else if (name === "xf") styles.push({ look: formats.get(numFmtId), font: fonts[Number(fontId)] });
+      else Object.assign(fonts.at(-1) ?? {}, letteringOf(name, attributes));
     },
   });
-  return looks;
+  return styles;
 }
 
 interface Row {
@@ -105,9 +132,11 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
   let cell: Cell = { type: "", style: "", value: "", inline: "", formula: "" };
   let row = 0;
   let reference = "";
+  const runs = createRuns();
   await readXml(xml, {
     skip: ["rPh"],
     open({ name, attributes }) {
+      runs.open(name);
       if (name === "col" && isOn(attributes.hidden))
         columns.push(`${HIDDEN}${lettersOf(attributes.min)}:${lettersOf(attributes.max)} 列`);
       else if (name === "row") {
@@ -124,7 +153,7 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
     },
     text(text, name) {
       if (name === "v") cell.value += text;
-      else if (name === "t") cell.inline += text;
+      else if (name === "t") cell.inline += runs.marked(text);
       else if (name === "f") cell.formula += text;
     },
     close(name, isSelfClosing) {
@@ -161,12 +190,24 @@ interface Cell {
   formula: string;
 }
 
-function contentOf({ type, style, value, inline, formula }: Cell, { shared, looks, start, isCounted }: Book): string {
+/** As its cell looks: what is cancelled is often struck out, and a box ticked with a letter of another typeface. */
+function contentOf(cell: Cell, book: Book): string {
+  const { look, font = {} } = book.styles[Number(cell.style)] ?? {};
+  const lettering = /^[nb]$/.test(cell.type) ? { isStruck: font.isStruck } : font;
+  const pieces = textOf(cell, book, look).split(OWN_LOOK);
+  return pieces.map((words, at) => (at % 2 === 1 ? words : lettered(words, lettering))).join("");
+}
+
+function textOf(
+  { type, value, inline, formula }: Cell,
+  { shared, start, isCounted }: Book,
+  look: Look = storedNumber,
+): string {
   if (type === "b") return value.replace("0", "FALSE").replace("1", "TRUE");
   if (type === "n") {
     // A formula stands in for a missing result.
     if (formula && (!value || (value === "0" && !isCounted))) return `=${formula}`;
-    return value && (looks[Number(style)] ?? storedNumber)(value, start);
+    return value && look(value, start);
   }
   const text = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
   // Signs that XML has no room for, such as the end of a line in some programs.
