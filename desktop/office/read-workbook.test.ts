@@ -94,16 +94,19 @@ test("joined cells have their whole place, and texts their own signs", async () 
   expect(await extract(book, "a.xlsx")).toBe("工作表 1\nA1=小组\r\n奖金 _x1_\nA2:A4=600\n");
 });
 
-test("the boxes on a sheet stand behind its rows", async () => {
+test("the boxes on a sheet and the remarks on its cells stand behind its rows", async () => {
   const sheet = "<worksheet><row><c><v>20</v></c></row></worksheet>";
   const book = await archive({
     "xl/worksheets/sheet1.xml": sheet,
     "xl/worksheets/sheet2.xml": sheet,
-    "xl/worksheets/_rels/sheet1.xml.rels": `<Relationships><Relationship Id="R1" Target="../drawings/drawing1.xml"/></Relationships>`,
+    "xl/worksheets/_rels/sheet1.xml.rels": `<Relationships><Relationship Id="R1" Target="../drawings/drawing1.xml"/><Relationship Id="R2" Target="../comments1.xml"/></Relationships>`,
+    "xl/comments1.xml": `<comments><authors><author>王总</author></authors><commentList><comment ref="A1"><text><r><t>王总:\n</t></r><r><t>压到 15</t></r></text></comment></commentList></comments>`,
     "xl/drawings/drawing1.xml":
       "<xdr:wsDr><a:p><a:r><a:t>以上价格</a:t></a:r><a:r><a:t>不含税</a:t></a:r></a:p></xdr:wsDr>",
   });
-  expect(await extract(book, "a.xlsx")).toBe("工作表 1\nA1=20\n以上价格不含税\n工作表 2\nA1=20");
+  expect(await extract(book, "a.xlsx")).toBe(
+    "工作表 1\nA1=20\n以上价格不含税\nA1 批注：王总: 压到 15\n工作表 2\nA1=20",
+  );
 });
 
 test("a workbook in UTF-16", async () => {

@@ -11,7 +11,10 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
     /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/[^/]+\.xml)$/,
   );
   const styles = await findParts(bytes, /^xl\/styles\.xml$/);
-  const drawn = await findParts(bytes, /^xl\/(?:worksheets\/_rels\/[^/]+\.rels|drawings\/drawing\d*\.xml)$/);
+  const drawn = await findParts(
+    bytes,
+    /^xl\/(?:worksheets\/_rels\/[^/]+\.rels|drawings\/drawing\d*\.xml|comments\/?[^/]*\.xml)$/,
+  );
   const book: Book = {
     ...(await readBook(parts)),
     shared: await readSharedStrings(parts.get("xl/sharedStrings.xml")),
@@ -171,15 +174,26 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
   return [...columns, ...rows.map(lineOf)];
 }
 
-/** What the text boxes on a sheet say, such as that prices are without taxes. */
+/** What the text boxes on a sheet say, such as that prices are without taxes, and the remarks on its cells. */
 async function readBoxes(drawn: Map<string, Buffer>, sheet: string): Promise<string[]> {
   const texts: string[] = [];
   for (const member of (await readTargets(drawn, sheet)).values()) {
-    if (member.startsWith("xl/drawings/")) texts.push(...(await readShapes(drawn.get(member) ?? Buffer.of())));
+    const xml = drawn.get(member);
+    if (xml) texts.push(...(await (member.startsWith("xl/drawings/") ? readShapes(xml) : readRemarks(xml))));
     // Thousands of sheets may mean the same large one.
     drawn.delete(member);
   }
   return texts;
+}
+
+async function readRemarks(xml: Buffer): Promise<string[]> {
+  const remarks: string[] = [];
+  await readXml(xml, {
+    skip: ["rPh"],
+    open: ({ name, attributes }) => name === "comment" && remarks.push(`${attributes.ref} 批注：`),
+    text: (text, name) => name === "t" && remarks.push((remarks.pop() ?? "") + text),
+  });
+  return remarks.map(text => text.replace(/\s+/g, " ").trim());
 }
 
 interface Cell {
