@@ -36,15 +36,16 @@ interface Paragraph {
 
 /**
  * A paragraph a line, with the number that it has in a list, or a row of a table. What stands in a text box follows the
- * paragraph that holds it, and a note where it is referred to. With `marksHeadings`, a heading begins with number signs for
- * its level, as in Markdown, nothing has another number than it was written with, and notes are left out.
+ * paragraph that holds it, and a note or remark where it is referred to. With `marksHeadings`, a heading begins with number
+ * signs for its level, as in Markdown, nothing has another number than it was written with, and notes and remarks are left
+ * out.
  */
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
   const parts = await readParts(
     bytes,
     marksHeadings
       ? /^word\/(?:document\d*|styles)\.xml$/
-      : /^word\/(?:document\d*|styles|numbering|footnotes\d*|endnotes\d*)\.xml$/,
+      : /^word\/(?:document\d*|styles|numbering|footnotes\d*|endnotes\d*|comments\d*)\.xml$/,
   );
   const levels = marksHeadings ? await readHeadingStyles(parts.get("word/styles.xml")) : new Map<string, number>();
   const numberOf = await paragraphNumbers(parts);
@@ -89,7 +90,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         row?.cells.push({ from: paragraphs.length, columns: 1 });
       } else if (name === "w:gridSpan" && cell) cell.columns = columnsIn(value) || 1;
       else if (name === "w:vMerge" && cell) cell.isJoinedAbove = !marksHeadings && value !== "restart";
-      else if (name.endsWith("noteReference")) {
+      else if (/^w:(?:footnote|endnote|comment)Reference$/.test(name)) {
         const note = name + attributes["w:id"];
         write(notes.get(note) ?? "");
         // Thousands of references might cite one long note.
@@ -152,20 +153,24 @@ function joinRow(paragraphs: Paragraph[], { behind, cells }: Row): void {
   for (const text of [row, ...texts.flatMap(([, ...rest]) => rest)]) paragraphs.push({ text, level: 0 });
 }
 
-const NOTE = /^w:(?:foot|end)note$/;
+const NOTE = /^w:(?:footnote|endnote|comment)$/;
 
-/** The text of footnotes and endnotes, by the element that refers to them and their id. */
+/** The text of notes and remarks, by the element that refers to them and their id. */
 async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string>> {
   const notes = new Map<string, string>();
   const signs = createSigns();
   let id = "";
+  let kind = "";
   let text = "";
   for (const [part, xml] of parts) {
-    if (!/^word\/(?:foot|end)notes/.test(part)) continue;
+    if (!/^word\/(?:footnotes|endnotes|comments)/.test(part)) continue;
     await readXml(xml, {
       skip: UNREAD,
       open({ name, attributes }) {
-        if (NOTE.test(name)) id = `${name}Reference${attributes["w:id"]}`;
+        if (NOTE.test(name)) {
+          id = `${name}Reference${attributes["w:id"]}`;
+          kind = name === "w:comment" ? `${attributes["w:author"] ?? ""}批注` : "注";
+        }
         text += signs.open(name, attributes);
       },
       text(words, name) {
@@ -174,7 +179,7 @@ async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string
       close(name) {
         text += name === "w:p" ? " " : signs.close(name);
         if (!NOTE.test(name)) return;
-        if (text.trim()) notes.set(id, `（注：${text.replace(/\s+/g, " ").trim()}）`);
+        if (text.trim()) notes.set(id, `（${kind}：${text.replace(/\s+/g, " ").trim()}）`);
         text = "";
       },
     });
