@@ -138,6 +138,24 @@ test("a Word document's notes and remarks stand where they are referred to", asy
   expect(await extract(document, "a.docx")).toBe("2000（注：~~2~~ 税 3-5%） 元（注：港务局）\n完（李工批注：改为 5%）");
 });
 
+test("what stands on every page of a Word document is told once, without page numbers or what a template has left", async () => {
+  const head = (text: string) => `<w:hdr><w:p>${words(text)}</w:p></w:hdr>`;
+  const members = ["header1", "header2", "header3", "footer1"];
+  const section = members.map(
+    (member, at) => `<w:${member.slice(0, -1)}Reference w:type="${at === 2 ? "first" : "default"}" r:id="${member}"/>`,
+  );
+  const document = await archive({
+    "word/document.xml": `<w:p><w:pPr><w:sectPr>${section[0]}</w:sectPr></w:pPr>${words("甲方")}</w:p><w:sectPr>${section.join("")}</w:sectPr>`,
+    "word/_rels/document.xml.rels": `<Relationships>${members.map(member => `<Relationship Id="${member}" Target="${member}.xml"/>`).join("")}</Relationships>`,
+    "word/header1.xml": head("合同编号：HT-18"),
+    "word/header2.xml": head("合同编号：HT-18"),
+    "word/header3.xml": head("合同编号：HT-07"),
+    "word/footer1.xml": `<w:ftr><w:p>${words("第 1 页 共 5 页")}</w:p></w:ftr>`,
+  });
+  expect(await extract(document, "a.docx")).toBe("甲方\n（页眉：合同编号：HT-18）");
+  expect(await readDocument(document, true)).toBe("甲方");
+});
+
 test("a Word document that was saved on the web", async () => {
   const book = await archive({ "word/document2.xml": "<w:p><w:t>潮</w:t></w:p>" });
   expect(await extract(book, "a.docx")).toBe("潮");

@@ -1,7 +1,7 @@
 import { markStruck } from "./lettering";
 import { readParts } from "./office-archive";
 import { JOINED_ABOVE, readDrawings, readDrawn, takeDrawing } from "./read-drawings";
-import { readXml } from "./read-xml";
+import { readTargets, readXml } from "./read-xml";
 import { type ListPlace, paragraphNumbers, readPlace } from "./word-numbers";
 import { createSigns } from "./word-signs";
 
@@ -37,21 +37,24 @@ interface Paragraph {
 /**
  * A paragraph a line, with the number that it has in a list, or a row of a table. What stands in a text box follows the
  * paragraph that holds it, and a note or remark where it is referred to. With `marksHeadings`, a heading begins with number
- * signs for its level, as in Markdown, nothing has another number than it was written with, and notes and remarks are left
- * out.
+ * signs for its level, as in Markdown, nothing has another number than it was written with, and notes, remarks and what
+ * stands on every page are left out.
  */
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
   const parts = await readParts(
     bytes,
     marksHeadings
       ? /^word\/(?:document\d*|styles)\.xml$/
-      : /^word\/(?:document\d*|styles|numbering|footnotes\d*|endnotes\d*|comments\d*)\.xml$/,
+      : /^word\/(?:(?:document|styles|numbering|footnotes|endnotes|comments|header|footer)\d*\.xml|_rels\/document\d*\.xml\.rels)$/,
   );
   const levels = marksHeadings ? await readHeadingStyles(parts.get("word/styles.xml")) : new Map<string, number>();
   const numberOf = await paragraphNumbers(parts);
   const [name = "", body] = [...parts].find(([part]) => DOCUMENT.test(part)) ?? [];
   const drawings = await readDrawings(marksHeadings ? new Map() : await readDrawn(bytes), name);
   const notes = await readNotes(parts);
+  const members = await readTargets(parts, name);
+  /** What stands at the head and foot of every page, such as the number of a contract. */
+  const margins = new Set<string>();
   const signs = createSigns();
   const paragraphs: Paragraph[] = [];
   const open: Paragraph[] = [];
@@ -95,6 +98,9 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         write(notes.get(note) ?? "");
         // Thousands of references might cite one long note.
         notes.delete(note);
+      } else if (/^w:(?:header|footer)Reference$/.test(name) && attributes["w:type"] === "default") {
+        const margin = notes.get(members.get(attributes["r:id"] ?? "") ?? "");
+        if (margin && !PAGE_NUMBER.test(margin)) margins.add(margin);
       }
     },
     text: (text, name) => (name === "w:t" || name === "m:t") && write(text),
@@ -114,7 +120,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       }
     },
   });
-  return markStruck(paragraphs.map(lineOf).join("\n"), marksHeadings ? "" : "~~");
+  return markStruck([...paragraphs.map(lineOf), ...margins].join("\n"), marksHeadings ? "" : "~~");
 }
 
 const lineOf = ({ text, level }: Paragraph): string =>
@@ -153,23 +159,33 @@ function joinRow(paragraphs: Paragraph[], { behind, cells }: Row): void {
   for (const text of [row, ...texts.flatMap(([, ...rest]) => rest)]) paragraphs.push({ text, level: 0 });
 }
 
-const NOTE = /^w:(?:footnote|endnote|comment)$/;
+const NOTES = new Map([
+  ["w:footnote", "注"],
+  ["w:endnote", "注"],
+  ["w:comment", "批注"],
+  ["w:hdr", "页眉"],
+  ["w:ftr", "页脚"],
+]);
 
-/** The text of notes and remarks, by the element that refers to them and their id. */
+/** Most feet of pages say nothing else. */
+const PAGE_NUMBER = /^（页[眉脚]：[\s\d第共页/|–—-]*）$/;
+
+/** Notes and remarks by the element that refers to them and their id, headers and footers by their member. */
 async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string>> {
   const notes = new Map<string, string>();
   const signs = createSigns();
   let id = "";
-  let kind = "";
+  let title = "";
   let text = "";
   for (const [part, xml] of parts) {
-    if (!/^word\/(?:footnotes|endnotes|comments)/.test(part)) continue;
+    if (!/^word\/(?:footnotes|endnotes|comments|header|footer)/.test(part)) continue;
     await readXml(xml, {
       skip: UNREAD,
       open({ name, attributes }) {
-        if (NOTE.test(name)) {
-          id = `${name}Reference${attributes["w:id"]}`;
-          kind = name === "w:comment" ? `${attributes["w:author"] ?? ""}批注` : "注";
+        const kind = NOTES.get(name);
+        if (kind) {
+          id = attributes["w:id"] ? `${name}Reference${attributes["w:id"]}` : part;
+          title = (attributes["w:author"] ?? "") + kind;
         }
         text += signs.open(name, attributes);
       },
@@ -178,8 +194,8 @@ async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string
       },
       close(name) {
         text += name === "w:p" ? " " : signs.close(name);
-        if (!NOTE.test(name)) return;
-        if (text.trim()) notes.set(id, `（${kind}：${text.replace(/\s+/g, " ").trim()}）`);
+        if (!NOTES.has(name)) return;
+        if (text.trim()) notes.set(id, `（${title}：${text.replace(/\s+/g, " ").trim()}）`);
         text = "";
       },
     });
