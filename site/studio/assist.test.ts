@@ -59,6 +59,27 @@ test("an author is asked before their words give way to a model's, told which ha
   expect([editor.state.app.name, editor.state.config.opening_statement]).toEqual(["雾港", "旧，还在写"]);
 });
 
+test("a work that is written anew keeps its entries' rules, their common name, and what another window has written since", async () => {
+  const [driver, girl, ticket] = ["司机", "女孩", "盐票"].map(content => ({ name: "沈岚", content, probability: 40 }));
+  const [corrected, tea] = [
+    { ...ticket, content: "盐票会化" },
+    { name: "咸茶", content: "认得路" },
+  ];
+  const editor = editorWith({ world_book: [driver, girl, ticket] });
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body: string }) => {
+    const { world } = JSON.parse(body).current;
+    setConfigField(editor, "world_book", [driver, girl, corrected, tea] as never);
+    return Response.json({
+      code: 0,
+      data: { field: "all", payload: { world: [{ ...world[1], content: "七岁" }, world[2]] } },
+    });
+  });
+  vi.mocked(ask).mockResolvedValueOnce(true);
+  await aiFillAll(editor);
+  expect(editor.state.config.world_book).toMatchObject([{ ...girl, content: "七岁" }, corrected, tea]);
+  expect(editor.state.config.world_book).toHaveLength(3);
+});
+
 test("nobody is asked for a work in which nothing stands but the name that it was given", async () => {
   const payload = { name: "海图", opening: "窗外有岛。" };
   vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { field: "all", payload } }));

@@ -7,7 +7,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import type { Words } from "./kept-drafts";
 import { UNSORTED, usualLoreStyle } from "./lore";
 import { appFieldLabels, GIVEN_NAME } from "./studio-choices";
-import { changeAssist, type EditorState, replaceWords, type WorkEditor } from "./work-editor";
+import { changeAssist, type EditorState, mergeRows, replaceWords, type WorkEditor } from "./work-editor";
 
 /** A field that a model can talk about by itself; the form has a conversation of its own. */
 export type TalkField = keyof typeof appFieldLabels;
@@ -47,6 +47,7 @@ function askedFields({
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
   const written = labelsOf(editor);
   if (written && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
+  const told = editor.state.config.world_book;
   const request: FillRequest = {
     field: "all",
     info: (editor.state.wishes.all ?? "").trim(),
@@ -59,7 +60,7 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
   const config = {
     ...filled({ pre_prompt, pre_text, post_text, opening_statement: opening }),
     ...(suggested?.length && { suggested_questions: suggested }),
-    ...(Array.isArray(world) && world.length > 0 && { world_book: world.map(entryOf) }),
+    ...(Array.isArray(world) && world.length > 0 && { world_book: bookAnew(editor, told, world.map(entryOf)) }),
   };
   const given: Record<string, unknown> = { ...answer.payload, world: Array.isArray(world) && world };
   const names = labelsOf(editor, given);
@@ -67,6 +68,12 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
   const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
   changeAssist(editor, { notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`) });
 }
+
+/** What a model has written in place of the entries that it was told of. What has been written there since stays. */
+const bookAnew = ({ state }: WorkEditor, told: WorldBookRow[], written: WorldBookRow[]): WorldBookRow[] => {
+  const anew = withEntries(told, written).filter(row => !told.includes(row));
+  return mergeRows(told, anew, state.config.world_book);
+};
 
 /** Names the fields in which the author has written, of all or of those that a model has written, too. */
 function labelsOf({ state }: WorkEditor, given: Record<string, unknown> = appFieldLabels): string {

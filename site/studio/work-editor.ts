@@ -360,7 +360,7 @@ function mapLists<Fields extends object>(
  * One list with what has become of the other: what is gone there goes, and what is new or corrected there comes after what stands
  * before it there. Scripts, for one, work in their order.
  */
-function mergeRows(before: unknown[], list: unknown[], other: unknown[]): unknown[] {
+export function mergeRows<Row>(before: Row[], list: Row[], other: Row[]): Row[] {
   const added = new Set(newIn(other, before, list));
   const merged = [...list];
   const texts = list.map(textOfRow);
@@ -375,7 +375,7 @@ function mergeRows(before: unknown[], list: unknown[], other: unknown[]): unknow
   return newIn(merged, newIn(before, other));
 }
 
-function newIn(rows: unknown[], ...known: unknown[][]): unknown[] {
+function newIn<Row>(rows: Row[], ...known: Row[][]): Row[] {
   const texts = new Set(known.flat().map(textOfRow));
   return rows.filter(row => !texts.has(textOfRow(row)));
 }
