@@ -28,6 +28,7 @@ import { openMedia } from "./work-media";
 import {
   findWork,
   type Order,
+  type Question,
   refuseOldVersion,
   type StoredJob,
   type StoredWork,
@@ -73,7 +74,9 @@ export function makeQuote(site: Records, work: StoredWork, fields: Fields): Quot
   const index = numberOf(fields.index);
   const prompt = textOf(fields.prompt).trim();
   const questions = questionsFor(work, action, index, prompt);
-  const letters = questions.flat().reduce((sum, { content }) => sum + textOf(content).length, 0);
+  const letters = questions
+    .flatMap(question => question())
+    .reduce((sum, { content }) => sum + textOf(content).length, 0);
   const tokens = letters + questions.length * longestAnswers[action];
   const quote: Quote = {
     quote_id: randomUUID(),
@@ -111,7 +114,7 @@ const MOST_EXCERPTS = 60;
 const EXCERPTS_LENGTH = 6000;
 
 /** The chapter with what stands around it, and of the others what there is room for. */
-function questionsFor(work: StoredWork, action: GenerationAction, index: number, prompt: string): ModelMessage[][] {
+function questionsFor(work: StoredWork, action: GenerationAction, index: number, prompt: string): Question[] {
   const { chapters = [], character_notes = "", style_bible = "", production = {} } = work.content;
   const { outline = [], chapter_briefs: briefs = {} } = production;
   const notes = { 人物与世界设定: startOf(character_notes, NOTES_LENGTH), 风格: startOf(style_bible, NOTES_LENGTH) };
@@ -133,19 +136,22 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
   if (action === "outline" || action === "plan") {
     const last = chapters.findLast(({ text }) => text.trim());
     const task = action === "plan" ? "制作方案" : "章节大纲";
-    return [ask({ 任务: task, ...book, 最近正文: endOf(last?.text ?? "", PRECEDING_LENGTH), 要求: prompt })];
+    return [() => ask({ 任务: task, ...book, 最近正文: endOf(last?.text ?? "", PRECEDING_LENGTH), 要求: prompt })];
   }
   const chapter = chapters[index];
   if (!chapter) throw new Error("这一章已经不在，请重新选择。");
   const place = { 本章: chapter.title || `第 ${index + 1} 章`, 本章目标: briefs[index] ?? "", 要求: prompt };
-  const before = chapters[index - 1]?.text;
+  // The chapters right before it may only be planned yet.
+  const before = chapters.slice(0, index).findLast(({ text }) => text.trim())?.text;
   const after = (text = "") => ({ 衔接前文: endOf(text, PRECEDING_LENGTH) });
   if (action === "draft")
-    return [ask({ 任务: "起草章节", ...book, ...after(before), ...place, 已有正文: chapter.text })];
+    return [() => ask({ 任务: "起草章节", ...book, ...after(before), ...place, 已有正文: chapter.text })];
   const pieces = polishPieces(chapter.text);
   if (pieces.length === 0) throw new Error("本章还没有可润色的正文。");
-  return pieces.map((piece, at) =>
-    ask({ 任务: "润色", ...about, ...notes, ...after(at ? pieces[at - 1] : before), ...place, 当前片段: piece }),
+  return pieces.map(
+    (piece, at) =>
+      (lead = at ? pieces[at - 1] : before) =>
+        ask({ 任务: "润色", ...about, ...notes, ...after(lead), ...place, 当前片段: piece }),
   );
 }
 
@@ -233,14 +239,14 @@ async function write(site: Records, user: User, job: StoredJob, order: Order): P
   const { api } = contextOf(site, user, libraryOf(site, user, "works"), order.work_id, {
     onCall: call => (last = call),
   });
-  for (const messages of questions) {
+  for (const question of questions) {
     if (job.stop.signal.aborted) return {};
     let isCut = false;
     let letters = 0;
     const answer = await api.chat({
       purpose: "create",
       connectionId: model.id,
-      messages,
+      messages: question(written.at(-1)),
       maxTokens: longestAnswers[action],
       signal: job.stop.signal,
       onChunk(delta) {

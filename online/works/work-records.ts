@@ -76,9 +76,12 @@ export interface Order {
   prompt: string;
   model: StoredModel;
   /** One after another. */
-  questions: ModelMessage[][];
+  questions: Question[];
   chapters: Chapter[];
 }
+
+/** What stands before a piece of text is known once that has been written. */
+export type Question = (lead?: string) => ModelMessage[];
 
 export interface StoredJob extends GenerationJob {
   user_id: string;

@@ -133,9 +133,14 @@ test("a novel that was written from a conversation goes on as its author left it
 
 const points = async () => (await author.get<{ user: SiteUser }>("/auth/me")).user.points;
 
-async function order(work: CreativeWork, action: GenerationAction, prompt = "写得安静一些。"): Promise<Quote> {
+async function order(
+  work: CreativeWork,
+  action: GenerationAction,
+  prompt = "写得安静一些。",
+  index = 1,
+): Promise<Quote> {
   const { id: work_id, version } = work;
-  return author.post("/ip/generation/quote", { work_id, version, action, index: 1, prompt });
+  return author.post("/ip/generation/quote", { work_id, version, action, index, prompt });
 }
 
 async function finished(work: CreativeWork, { quote_id }: Quote): Promise<GenerationJob> {
@@ -189,14 +194,16 @@ test("a plan holds no steps for chapters that the novel doesn't have", async () 
   expect(result?.content.production?.plan?.steps).toMatchObject(steps.slice(0, 2));
 });
 
-test("whoever polishes a long chapter goes on from its last piece", async () => {
+test("whoever polishes a long chapter goes on from its last piece as that has been polished", async () => {
   const text = `${"雾".repeat(5900)}灯下有信。\n${"汐".repeat(1000)}`;
   const { work } = await save(await begin(), {
-    content: { chapters: [...chapters.slice(0, 1), { title: "对岸", text }] },
+    content: { chapters: [...chapters.slice(0, 1), { title: "只有题目", text: "" }, { title: "对岸", text }] },
   });
-  await finished(work, await order(work, "polish"));
+  site.models.reply("灯下那封信，我拆开了。");
+  await finished(work, await order(work, "polish", "", 2));
+  site.models.reply();
   const asked = site.models.requests.slice(-2).map(({ prompt }) => JSON.parse(prompt).衔接前文);
-  expect(asked).toEqual([chapters[0]?.text, expect.stringMatching(/灯下有信。\n$/)]);
+  expect(asked).toEqual([chapters[0]?.text, "灯下那封信，我拆开了。"]);
 });
 
 test("a result for an older state isn't applied, and stays with its job", async () => {
