@@ -81,13 +81,15 @@ test("a team plans, works and merges, and a budget that ran out costs only the r
 
 const laterFiles: [name: string, readSources: RunOptions["readSources"], warning: RegExp | ""][] = [
   ["are the same", async () => [source("潮位.csv", "一\n二")], ""],
-  ["have changed", async () => [source("潮位.csv", "三")], /^材料「潮位.csv」后来改过。这份稿沿用先前/],
+  ["are read otherwise by now", async () => [source("潮位.csv", "一\n二（批注）", { hash: "甲" })], ""],
+  ["have changed", async () => [source("潮位.csv", "三", { hash: "乙" })], /^材料「潮位.csv」后来改过。这份稿沿用先前/],
   ["have gone", () => Promise.reject(new Error("读不到")), /^读不到。这份稿沿用先前/],
 ];
 test.each(laterFiles)(
   "work that goes on keeps the lines that it cites, whose files %s",
   async (_name, files, warning) => {
-    const task = createTask(input({ budget: 3 }));
+    const sources = [source("潮位.csv", "一\n二", { hash: "甲" })];
+    const task = createTask(input({ budget: 3, sources }));
     const model = standIn();
     await run(task, model.chat);
     task.budget = 6;

@@ -337,7 +337,10 @@ export const sentenceOf = (error: unknown): string => failureText(error).replace
 export const namesOf = (sources: TaskSource[]): string => sources.map(({ name }) => `「${name}」`).join("");
 
 function changesOf(known: TaskSource[], sources: TaskSource[]): string {
-  const changed = sources.filter(({ text }, at) => text !== known[at]?.text);
+  // A later version of the application may read more in the same file.
+  const changed = sources.filter(
+    ({ text, hash }, at) => text !== known[at]?.text && !(hash && hash === known[at]?.hash),
+  );
   return changed.length > 0 ? `材料${namesOf(changed)}后来改过。` : "";
 }
 
