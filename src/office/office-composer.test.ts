@@ -4,7 +4,7 @@ import { calendarDay } from "../../kit/dates";
 import { connection, officeFixture, source } from "./fixtures";
 import { taskInputs } from "./office-composer";
 import { withoutSource, withSources } from "./office-context";
-import { createTask } from "./office-engine";
+import { createTask, executeTask } from "./office-engine";
 import { freshDraft } from "./office-store";
 
 function inputs(draft: Partial<TaskDraft>, flow: Partial<OfficeFlow> = {}) {
@@ -31,6 +31,24 @@ test("a file that is chosen again takes its own place, with the bots that get it
   const { sources, sourceScopes } = withSources({ ...draft, sourceScopes: { research: ["k"] } }, [chosen, note]);
   expect(sources).toMatchObject([{ text: "新", token: "t", key: "k" }, note, note]);
   expect(sourceScopes).toEqual({ research: ["k", sources?.[2]?.key] });
+});
+
+test("a deliverable that is revised with a file that has changed cites none of its lines as they were", async () => {
+  const file = (name: string, text: string) => source(name, text, { path: name });
+  const last = source("上一轮交付稿", "押金 20 [S1:L2]，甲方 [S2:L1]，共 [S3:L1]");
+  const files = [file("价目.csv", "品名\n押金 20"), file("合同.docx", "甲方")];
+  const changed = file("价目.csv", "品名\n灯 5\n押金 20");
+  const cited = "押金 20 ，甲方 [S2:L1]，共 [S3:L1]";
+  expect(withSources({ ...freshDraft(), sources: [...files, last] }, [changed]).sources?.[2]?.text).toBe(cited);
+
+  const task = createTask({ ...inputs({ mode: "direct", sources: [...files, last] }), prompt: "改短" });
+  await executeTask(task, {
+    chat: async () => "好",
+    save: async () => {},
+    signal: new AbortController().signal,
+    readSources: async () => [changed, ...task.sources.slice(1)],
+  });
+  expect(task.sources[2]?.text).toBe(cited);
 });
 
 test("a deliverable that is revised without one of its materials still cites the others", () => {

@@ -3,7 +3,7 @@ import type { ModelConnection, Settings } from "../../contract/library";
 import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
 import type { PageContext, Writes } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { citedWithout, fitsTask, namesOf, sentenceOf } from "./office-engine";
+import { citedAnew, citedWithout, fitsTask, namesOf, sentenceOf } from "./office-engine";
 import { freshDraft, workspaceKey } from "./office-store";
 import type { Popup } from "./office-view";
 
@@ -59,7 +59,7 @@ export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSou
     .map(source => ({ ...source, key: source.key ?? crypto.randomUUID() }));
   const keys = named.map(({ key }) => key);
   return {
-    sources: sourceBlock([...renewed, ...named]),
+    sources: sourceBlock([...citedAnew(sources, renewed), ...named]),
     ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => [...scope, ...keys]) }),
   };
 }

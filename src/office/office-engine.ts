@@ -266,6 +266,16 @@ export const citedWithout = (text: string, gone: number): string =>
     return at > gone ? `[S${at}${line}` : cited;
   });
 
+/** A deliverable among the materials cites lines of the others. Where those have changed, other words stand there by now. */
+export const citedAnew = (known: TaskSource[], fresh: TaskSource[]): TaskSource[] => {
+  const isKnown = (number: number) => fresh[number - 1]?.text === known[number - 1]?.text;
+  return fresh.map(source => {
+    if (source.path) return source;
+    const text = source.text.replace(/\[S(\d+):L\d+\]/g, (cited, number) => (isKnown(number) ? cited : ""));
+    return { ...source, text };
+  });
+};
+
 /** Whoever cancels doesn't wait for files on a drive that is silent. */
 export const unlessCancelled = <Result>(signal: AbortSignal, reading: Result | Promise<Result>): Promise<Result> =>
   new Promise((done, failed) => {
@@ -323,7 +333,7 @@ async function takeSources({ task, readSources, check, log }: Run): Promise<stri
   check();
   if (!isWritten) {
     if (typeof read === "string") throw new Error(`${read}任务没有执行，复制任务后可以重新选择材料。`);
-    task.sources = read;
+    task.sources = citedAnew(known, read);
     return "";
   }
   const news = typeof read === "string" ? read : changesOf(known, read);
