@@ -7,6 +7,7 @@ import { redraw } from "../../kit/world-redraw";
 import { button, saveDraft } from "../../kit/world-ui";
 import { newest } from "../../story/plain-text";
 import { defaultConnection, readAgain } from "./office-context";
+import { withoutCitations } from "./office-document";
 import { today, unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
@@ -134,7 +135,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
       ctx.openSettings("models");
     },
     async "to-task"() {
-      const text = messages.map(message => `${authorOf(message, bot)}：${message.content}`).join("\n\n");
+      const text = recordOf(messages, bot);
       if (text.length > 120_000) return say("对话超过任务材料上限，请复制所需段落到新任务");
       if (!(await mayReplaceDraft(page))) return;
       await ctx.writes.change(page.draft(), {
@@ -182,6 +183,16 @@ async function send(chat: BotChat, content: string, materials: TaskSource[]): Pr
 }
 
 const authorOf = ({ role }: OfficeMessage, bot: OfficeBot): string => (role === "user" ? "你" : bot.name);
+
+/** The conversation as a material for a task, which has none of those that were cited in it. */
+function recordOf(messages: OfficeMessage[], bot: OfficeBot): string {
+  let sources: { name: string }[] = [];
+  const lines = messages.map(message => {
+    if (message.role === "user" && message.sources.length > 0) sources = message.sources.map(name => ({ name }));
+    return `${authorOf(message, bot)}：${withoutCitations(message.content, sources)}`;
+  });
+  return lines.join("\n\n");
+}
 
 function letter(message: OfficeMessage, bot: OfficeBot): Markup {
   const names = message.role === "user" ? message.sources : [];

@@ -338,8 +338,13 @@ test("a bot is asked about what a file holds now, not when it was chosen", async
   await click("[data-act=bot-chat]");
   find<HTMLInputElement>("dialog [name=attach]").checked = true;
   await enter("message", "先列什么？");
+  reply = async () => "先列风险 [S1:L1]。详见 [S1:L1]。";
   await click("[data-act=send]");
   expect(requests.at(-1)?.messages.at(-1)?.content).toContain("[S1:L1] 新");
+
+  // A task of it has the conversation alone, in whose lines nobody would find what is cited.
+  await click("[data-act=to-task]");
+  expect(fixture.store.drafts?._?.sources[0]?.text).toBe("你：先列什么？\n\n资料研究员：先列风险。详见《周》。");
 });
 
 test("what was written about one project into a bot's dialog stays out of another", async () => {
