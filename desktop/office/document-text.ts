@@ -59,11 +59,18 @@ export function titleIn(text: string): string | undefined {
   return isTitle ? textOf(first.words).replaceAll("\n", " ") : undefined;
 }
 
-/** A line without the signs of Markdown, but for the sign or number that begins a list's item. */
+/**
+ * A line without the signs of Markdown, but for the sign or number that begins a list's item, and those around struck-out
+ * words: nobody would know an old price from the new one.
+ */
 export function textOfLine(line: string): string {
   const text = line.replace(/^ *#{1,6} +(?=\S)/, "");
   try {
-    return textOf(spans(Lexer.lexInline(text, markdown.defaults)));
+    const words = spans(Lexer.lexInline(text, markdown.defaults));
+    return words
+      .map(({ text, strike }) => (strike ? `~~${text}~~` : text))
+      .join("")
+      .replaceAll("~~~~", "");
   } catch {
     return text;
   }

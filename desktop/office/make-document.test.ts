@@ -34,6 +34,14 @@ test("a table opened elsewhere runs no formula, and its amounts can be added up"
   expect(others.toString()).toBe(`\ufeff"'-US$7","300","-5%","(2024)","-","'--1"`);
 });
 
+test("a price that was struck out is no amount, and looks so in a workbook", async () => {
+  const text = "| ~~5,000 **元**~~ 4,500 元 | ~~65~~ |";
+  expect((await make("csv", text)).toString()).toBe(`\ufeff"~~5,000 元~~ 4,500 元","~~65~~"`);
+  const book = await make("xlsx", text);
+  expect(await extract(book, "a.xlsx")).toBe("工作表 交付成果\nA1=~~5,000 元~~ 4,500 元\tB1=~~65~~");
+  expect(await member(book, "xl/worksheets/sheet1.xml")).not.toContain("~~");
+});
+
 test("an empty row keeps each table apart from what stands around it", async () => {
   const text = "\n# 费用\n\n各班\n| 班 | 额 |\n|---|--:|\n| 701 | 5 [S1:L2] |\n\n| 项 |\n|---|\n| 船 |\n\n说明\n\n完";
   const rows = ["费用", "各班", "", "班,额", "701,5,[S1:L2]", "", "项", "船", "", "说明", "完"];

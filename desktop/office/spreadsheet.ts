@@ -100,12 +100,19 @@ const FIRST_FORMAT = 2;
 
 function sheetCell(reference: string, text: string, isInTable: boolean, formats: Map<string, number>): string {
   const amount = readAmount(text);
-  if (!amount)
-    return `<c r="${reference}" t="inlineStr" s="${isInTable ? 1 : 0}"><is><t xml:space="preserve">${escapeXml(text)}</t></is></c>`;
+  if (!amount) return `<c r="${reference}" t="inlineStr" s="${isInTable ? 1 : 0}"><is>${cellText(text)}</is></c>`;
   if (formats.size < MOST_FORMATS && !formats.has(amount.format))
     formats.set(amount.format, FIRST_FORMAT + formats.size);
   // One without a format of its own is a plain number, and still adds up.
   return `<c r="${reference}" s="${formats.get(amount.format) ?? 0}"><v>${amount.value}</v></c>`;
+}
+
+const STRUCK = `<rPr><strike/><sz val="11"/><rFont val="${FONT}"/></rPr>`;
+
+function cellText(text: string): string {
+  const pieces = text.split(/~~(.+?)~~/).map(words => `<t xml:space="preserve">${escapeXml(words)}</t>`);
+  if (pieces.length === 1) return pieces.join("");
+  return pieces.map((piece, at) => `<r>${at % 2 === 1 ? STRUCK : ""}${piece}</r>`).join("");
 }
 
 /** What an upright page has room for. */
