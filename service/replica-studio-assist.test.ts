@@ -115,11 +115,20 @@ test("a model is told what an author has written beside the studio's settings, a
     calls.push(request);
     return "雾里的信。";
   });
-  const current = { world: [{ name: "盐街" }] };
+  const current = { world: [{ name: "盐街" }], greetings: "船来了。" };
   for (const { id } of drafts)
     await ask("POST /studio/ai-fill", { app_id: studioRouteId(id), field: "summary", info: "短", current });
   const [world = "", card = ""] = calls.map(({ messages }) => messages[1]?.content);
-  for (const text of ["摆渡人", "寡言。", "左手缺一指。", "盐街（2）", "四十一户。", "少了两户。", "灯亮了。"])
+  for (const text of [
+    "摆渡人",
+    "寡言。",
+    "左手缺一指。",
+    "盐街（2）",
+    "四十一户。",
+    "少了两户。",
+    "灯亮了。",
+    "船来了。",
+  ])
     expect(world).toContain(text);
   expect(world).not.toContain("memory_limit");
   expect([world, card].map(told => told.includes("角色卡"))).toEqual([false, true]);

@@ -19,7 +19,7 @@ const labels = new Map<AssistField, string>([
   ["summary", "简介"],
   ["description", "作品介绍"],
   ["pre_prompt", "叙事主提示词"],
-  ["opening", "开场白，玩家读到的第一段"],
+  ["opening", "开场白，没有 greetings 时是玩家读到的第一段"],
   ["suggested", "四条建议提问，玩家点选后当作自己的话说出"],
   ["pre_text", "前置提示，每回合接在玩家输入之前交给叙事模型"],
   ["post_text", "后置提示，每回合接在玩家输入之后交给叙事模型"],
@@ -198,7 +198,13 @@ export function tellWork(work: Fields, asked = "", room = Infinity): string {
 /** Only what the model writes about. What can be long comes last, or it would push out the rest. */
 function referenceOf({ db }: Context, { current, context, app_id }: Fields): Fields {
   const source = isRecord(current) ? current : isRecord(context) ? context : {};
-  const { knowledge, world, form_html, ...texts } = pick(source, ["lang", ...labels.keys(), "knowledge", "form_html"]);
+  const { knowledge, world, form_html, ...texts } = pick(source, [
+    "lang",
+    ...labels.keys(),
+    "greetings",
+    "knowledge",
+    "form_html",
+  ]);
   const book = replicaDraft({ db }, idOfRoute(textOf(app_id)))?.book;
   const { people, entries, scenes } = book ? storyOf(book) : {};
   // The page corrects the rows that it has sent, by their names.

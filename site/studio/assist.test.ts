@@ -42,9 +42,14 @@ test("a model sees its proposals, and is told when their author has gone on from
 
 test("an author is asked before their words give way to a model's, told which have, and has them back as they were", async () => {
   const payload = { name: "海图", summary: "岛在消失。", pre_text: "", opening: "窗外有岛。" };
-  const editor = editorWith({ pre_text: "旧", opening_statement: "旧" });
+  const editor = editorWith({ pre_text: "旧", opening_statement: "旧", ai_opening_statements: "船来了。" });
   vi.stubGlobal("fetch", async (_path: string, { body }: { body: string }) => {
-    expect(JSON.parse(body).current).toMatchObject({ name: "雾港", opening: "旧", pre_text: "旧" });
+    expect(JSON.parse(body).current).toMatchObject({
+      name: "雾港",
+      opening: "旧",
+      greetings: "船来了。",
+      pre_text: "旧",
+    });
     setConfigField(editor, "opening_statement", "旧，还在写");
     return Response.json({ code: 0, data: { field: "all", payload } });
   });
