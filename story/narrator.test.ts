@@ -130,3 +130,8 @@ test("in a small window the narrator knows the scene that an action speaks of, t
   const told = storyMessages(save, "我照那句口令回答", {}, { room: 800 })[0]?.content ?? "";
   expect(Array.from(told.matchAll(/第(\d+)回合/g), ([, place]) => Number(place))).toEqual([2, 6, 24]);
 });
+
+test("a model is told the end of the last scene, however little room an author's own prompt leaves", () => {
+  const save = smallSave([`${"雾很浓。".repeat(200)}灯灭了。`]);
+  expect(storyMessages(save, "点灯", {}, { room: 1 }).at(-2)?.content).toMatch(/^…(雾很浓。){50,}灯灭了。$/);
+});

@@ -208,6 +208,9 @@ export function recentTurns(played: WorkConfig | null, save: Save, preferences: 
   return save.turns.slice(-clamp(rounds, 1, 100));
 }
 
+/** So much of what was told last a model is always told. Without it, no story goes on. */
+const LAST_SCENE = 400;
+
 /**
  * The latest turns as a dialogue that fits into a number of characters, and how many turns aren't whole in it. There is
  * always room for one message, or for its end where that is too long; services refuse an empty one.
@@ -223,7 +226,7 @@ function dialogueOf(
     const isShortened = isCompact && index < turns.length - 1 && text.length > 600;
     const told = isShortened ? `${startOf(text, 280)}…${endOf(text, 280)}` : text;
     for (const [role, content] of [
-      ["assistant", latestOf(told, longest)],
+      ["assistant", latestOf(told, Math.max(longest, LAST_SCENE))],
       ["user", action],
     ] as const) {
       if (!content) continue;
