@@ -92,6 +92,11 @@ const documents: [what: string, body: string, text: string][] = [
     "问？",
   ],
   [
+    "drawn words, such as a watermark",
+    `<w:p><w:r><w:pict><v:shape><v:textpath string="作废"/></v:shape></w:pict></w:r>${words("〔2027〕3 号")}</w:p>`,
+    "作废〔2027〕3 号",
+  ],
+  [
     "words that were moved while changes were recorded",
     `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
     "雾灯",

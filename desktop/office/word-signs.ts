@@ -31,7 +31,9 @@ export function createSigns(): WordSigns {
   /** What closes the brackets that are open. */
   const ends: string[] = [];
   return {
-    open(name, { "w:val": value, "w:font": typeface, "w:char": place = "", "m:val": sign = "" }) {
+    open(name, { "w:val": value, "w:font": typeface, "w:char": place = "", "m:val": sign = "", string = "" }) {
+      // Words that are drawn, such as the head of a letter or a watermark that says "作废".
+      if (name === "v:textpath") return string;
       if (name === "w:sym") return withSigns(String.fromCharCode(Number.parseInt(place, 16) || 32), signsOf(typeface));
       if (name === "w:checkBox") isTicked = false;
       else if (name === "w:default" || name === "w:checked") isTicked = isOn(value);
