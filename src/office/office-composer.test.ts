@@ -33,12 +33,12 @@ test("a file that is chosen again takes its own place, with the bots that get it
   expect(sourceScopes).toEqual({ research: ["k", sources?.[2]?.key] });
 });
 
-test("a deliverable that is revised with a file that has changed cites none of its lines as they were", async () => {
+test("a deliverable that is revised with a file that has changed cites only lines that are still the same", async () => {
   const file = (name: string, text: string) => source(name, text, { path: name });
-  const last = source("上一轮交付稿", "押金 20 [S1:L2]，甲方 [S2:L1]，共 [S3:L1]");
+  const last = source("上一轮交付稿", "品名 [S1:L1]，押金 20 [S1:L2]，甲方 [S2:L1]");
   const files = [file("价目.csv", "品名\n押金 20"), file("合同.docx", "甲方")];
   const changed = file("价目.csv", "品名\n灯 5\n押金 20");
-  const cited = "押金 20 ，甲方 [S2:L1]，共 [S3:L1]";
+  const cited = "品名 [S1:L1]，押金 20 ，甲方 [S2:L1]";
   expect(withSources({ ...freshDraft(), sources: [...files, last] }, [changed]).sources?.[2]?.text).toBe(cited);
 
   const task = createTask({ ...inputs({ mode: "direct", sources: [...files, last] }), prompt: "改短" });

@@ -266,15 +266,16 @@ export const citedWithout = (text: string, gone: number): string =>
     return at > gone ? `[S${at}${line}` : cited;
   });
 
-/** A deliverable among the materials cites lines of the others. Where those have changed, other words stand there by now. */
-export const citedAnew = (known: TaskSource[], fresh: TaskSource[]): TaskSource[] => {
-  const isKnown = (number: number) => fresh[number - 1]?.text === known[number - 1]?.text;
+/** A deliverable among the materials cites lines of the others. It loses those where other words stand by now. */
+export function citedAnew(known: TaskSource[], fresh: TaskSource[]): TaskSource[] {
+  const [before = [], now = []] = [known, fresh].map(sources => sources.map(({ text }) => linesOf(text)));
+  const isSame = (source: number, line: number) => before[source - 1]?.[line - 1] === now[source - 1]?.[line - 1];
   return fresh.map(source => {
     if (source.path) return source;
-    const text = source.text.replace(/\[S(\d+):L\d+\]/g, (cited, number) => (isKnown(number) ? cited : ""));
+    const text = source.text.replace(/\[S(\d+):L(\d+)\]/g, (cited, at, line) => (isSame(at, line) ? cited : ""));
     return { ...source, text };
   });
-};
+}
 
 /** Whoever cancels doesn't wait for files on a drive that is silent. */
 export const unlessCancelled = <Result>(signal: AbortSignal, reading: Result | Promise<Result>): Promise<Result> =>
