@@ -137,8 +137,9 @@ test("a Word document's notes and remarks stand where they are referred to", asy
   const document = await archive({
     "word/footnotes.xml": `<w:footnotes><w:footnote w:id="-1"><w:p/></w:footnote><w:footnote w:id="2"><w:p>${struck("2")}${words(" 税 3")}<w:r><w:noBreakHyphen/></w:r>${words("5%")}</w:p></w:footnote></w:footnotes>`,
     "word/endnotes.xml": `<w:endnotes><w:endnote w:id="2"><w:p>${words("港务局")}</w:p></w:endnote></w:endnotes>`,
-    "word/comments.xml": `<w:comments><w:comment w:id="2" w:author="李工"><w:p>${words("改为 5%")}</w:p></w:comment></w:comments>`,
-    "word/document.xml": `<w:p>${words("2000")}<w:r><w:footnoteReference w:id="2"/></w:r>${words(" 元")}<w:r><w:endnoteReference w:id="2"/></w:r></w:p><w:p>${words("完")}<w:r><w:commentReference w:id="2"/></w:r></w:p>`,
+    "word/comments.xml": `<w:comments><w:comment w:id="2" w:author="李工"><w:p w14:paraId="A1">${words("改为 5%")}</w:p></w:comment><w:comment w:id="3"><w:p w14:paraId="A2">${words("改好了")}</w:p></w:comment></w:comments>`,
+    "word/commentsExtended.xml": `<w15:commentsEx><w15:commentEx w15:paraId="A1" w15:done="0"/><w15:commentEx w15:paraId="A2" w15:done="1"/></w15:commentsEx>`,
+    "word/document.xml": `<w:p>${words("2000")}<w:r><w:footnoteReference w:id="2"/></w:r>${words(" 元")}<w:r><w:endnoteReference w:id="2"/></w:r></w:p><w:p>${words("完")}<w:r><w:commentReference w:id="2"/><w:commentReference w:id="3"/></w:r></w:p>`,
   });
   expect(await extract(document, "a.docx")).toBe("2000（注：~~2~~ 税 3-5%） 元（注：港务局）\n完（李工批注：改为 5%）");
 });

@@ -45,7 +45,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     bytes,
     marksHeadings
       ? /^word\/(?:document\d*|styles)\.xml$/
-      : /^word\/(?:(?:document|styles|numbering|footnotes|endnotes|comments|header|footer)\d*\.xml|_rels\/document\d*\.xml\.rels)$/,
+      : /^word\/(?:(?:document|styles|numbering|footnotes|endnotes|comments|commentsExtended|header|footer)\d*\.xml|_rels\/document\d*\.xml\.rels)$/,
   );
   const levels = marksHeadings ? await readHeadingStyles(parts.get("word/styles.xml")) : new Map<string, number>();
   const numberOf = await paragraphNumbers(parts);
@@ -177,6 +177,12 @@ async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string
   let id = "";
   let title = "";
   let text = "";
+  /** Paragraphs of remarks that somebody has marked as settled, which Word doesn't show. */
+  const settled = new Set<string>();
+  await readXml(parts.get("word/commentsExtended.xml"), {
+    open: ({ attributes: { "w15:paraId": paragraph, "w15:done": done } }) =>
+      paragraph && done === "1" && settled.add(paragraph),
+  });
   for (const [part, xml] of parts) {
     if (!/^word\/(?:footnotes|endnotes|comments|header|footer)/.test(part)) continue;
     await readXml(xml, {
@@ -187,6 +193,7 @@ async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string
           id = attributes["w:id"] ? `${name}Reference${attributes["w:id"]}` : part;
           title = (attributes["w:author"] ?? "") + kind;
         }
+        if (settled.has(attributes["w14:paraId"] ?? "")) id = "settled";
         text += signs.open(name, attributes);
       },
       text(words, name) {
