@@ -124,6 +124,15 @@ test("clauses that were deleted or moved away while changes were recorded have n
   expect(await extract(contract, "a.docx")).toBe("1. 标的\n2. 付款期限\n3. 违约\n\t4. 甲");
 });
 
+test("words are struck out by their style where a program has compared two contracts", async () => {
+  const run = (style: string, text: string) => lettered(`<w:rStyle w:val="${style}"/>`, text);
+  const contract = await archive({
+    "word/styles.xml": `<w:style w:styleId="old"><w:rPr><w:strike/></w:rPr></w:style><w:style w:styleId="new"><w:rPr><w:u/></w:rPr></w:style>`,
+    "word/document.xml": `<w:p>${run("old", "86,000")}${run("new", "79,800")}${words(" 元")}</w:p>`,
+  });
+  expect(await extract(contract, "a.docx")).toBe("~~86,000~~79,800 元");
+});
+
 test("a chapter's title that was deleted while changes were recorded makes no title of the text behind it", async () => {
   const title = `<w:p><w:pPr><w:pStyle w:val="1"/><w:rPr><w:del/></w:rPr></w:pPr></w:p>`;
   const manuscript = await archive({

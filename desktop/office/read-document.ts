@@ -1,4 +1,4 @@
-import { markStruck } from "./lettering";
+import { type Lettering, letteringOf, markStruck } from "./lettering";
 import { readParts } from "./office-archive";
 import { JOINED_ABOVE, readDrawings, readDrawn, takeDrawing } from "./read-drawings";
 import { readTargets, readXml } from "./read-xml";
@@ -70,6 +70,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   };
   await readXml(body, {
     skip: UNREAD,
+    styles: await readLetterings(parts.get("word/styles.xml")),
     open({ name, attributes }) {
       const value = attributes["w:val"];
       const paragraph = open.at(-1);
@@ -214,6 +215,19 @@ async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string
 export async function hasNotes(bytes: Buffer): Promise<boolean> {
   const parts = await readParts(bytes, DOCUMENT);
   return [...parts.values()].some(xml => /<w:(?:foot|end)noteReference\b/.test(xml.toString()));
+}
+
+/** By the id of their style: comparisons of two contracts strike out in one what is no longer in the other. */
+async function readLetterings(xml: Buffer | undefined): Promise<Map<string, Lettering>> {
+  const letterings = new Map<string, Lettering>();
+  let lettering: Lettering = {};
+  await readXml(xml, {
+    open({ name, attributes }) {
+      if (name === "w:style") letterings.set(attributes["w:styleId"] ?? "", (lettering = {}));
+      else Object.assign(lettering, letteringOf(name, attributes));
+    },
+  });
+  return letterings;
 }
 
 /** The levels of headings, by the id of their style: programs of every language name them alike. */

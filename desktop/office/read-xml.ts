@@ -5,6 +5,8 @@ import { type Lettering, lettered, letteringOf } from "./lettering";
 interface XmlEvents {
   /** Elements whose content counts for nothing. */
   skip?: string[];
+  /** What styles say of words, by their ids. */
+  styles?: Map<string, Lettering>;
   open?(tag: SaxesTagPlain): unknown;
   /** As it looks, with the name of the element in which it stands. */
   text?(text: string, element: string): unknown;
@@ -18,7 +20,10 @@ const MOST_ERRORS = 100;
  * Reads in pieces, so that the windows are served meanwhile. A few mistakes in a file cost nothing but themselves.
  * Workbooks of some programs put "x:" before every name, which the others do without.
  */
-export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text, close }: XmlEvents): Promise<void> {
+export async function readXml(
+  xml: Buffer = Buffer.of(),
+  { skip = [], styles, open, text, close }: XmlEvents,
+): Promise<void> {
   const parser = new SaxesParser();
   const names: string[] = [];
   let skipping = 0;
@@ -33,7 +38,10 @@ export async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text
     names.push(name);
     if (!skipping) {
       if (RUNS.has(name)) lettering = {};
-      else if (lettering) Object.assign(lettering, letteringOf(name, tag.attributes));
+      else if (lettering) {
+        const ofStyle = name === "w:rStyle" ? styles?.get(tag.attributes["w:val"] ?? "") : undefined;
+        Object.assign(lettering, ofStyle ?? letteringOf(name, tag.attributes));
+      }
       open?.({ ...tag, name });
     }
     if (skip.includes(name)) skipping++;
