@@ -90,7 +90,7 @@ export function recall(
   const lines = whatMatters(meant, [terms.join("，")], room, wordsOf)
     .flat()
     .map(({ role, text, at }) => saidBy(role === "assistant" ? name : "对方", text, at));
-  return lines.length > 0 ? `（${name}想起很久以前聊天时说过的，后来可能又改了：\n${lines.join("\n")}）` : "";
+  return lines.length > 0 ? `（${name}想起以前聊天时说过的，后来可能又改了：\n${lines.join("\n")}）` : "";
 }
 
 /** The turn by whose number a scene is called. Older memories name none: they are of the first meeting, or came along early. */

@@ -545,7 +545,7 @@ describe("in a long talk", () => {
   test.each([undefined, 1000])("somebody knows what a question names, in a room of %s", room => {
     expect(asked("铜哨埋在哪里？", room)[0]?.content).toContain("她把铜哨埋在井边。");
     expect(asked("还记得琵琶在哪里吗？", room).at(-1)?.content).toMatch(
-      /很久以前聊天时说过.*\n对方在2026年1月1日.*琵琶.*\n阿澄在.*梁上。.*）\n\n还记得琵琶在哪里吗？$/s,
+      /以前聊天时说过.*\n对方在2026年1月1日.*琵琶.*\n阿澄在.*梁上。.*）\n\n还记得琵琶在哪里吗？$/s,
     );
     expect(JSON.stringify(asked("猫叫半靴吗？", room))).not.toContain("我的猫");
     // A memory still has it as it was agreed first.
