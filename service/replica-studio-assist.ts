@@ -19,7 +19,7 @@ const labels = new Map<AssistField, string>([
   ["summary", "简介"],
   ["description", "作品介绍"],
   ["pre_prompt", "叙事主提示词"],
-  ["opening", "开场白，没有 greetings 时是玩家读到的第一段"],
+  ["opening", "开场白，玩家读到的第一段；新对话有 greetings 时以其中一行代替它"],
   ["suggested", "四条建议提问，玩家点选后当作自己的话说出"],
   ["pre_text", "前置提示，每回合接在玩家输入之前交给叙事模型"],
   ["post_text", "后置提示，每回合接在玩家输入之后交给叙事模型"],

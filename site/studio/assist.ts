@@ -96,7 +96,7 @@ export const storyContext = ({ app, config }: EditorState) => ({
   description: app.description,
   pre_prompt: config.pre_prompt,
   opening: config.opening_statement,
-  // Where there are any, a story begins with one of them.
+  // Where there are any, a conversation begins with one of them.
   greetings: config.ai_opening_statements,
   suggested: config.suggested_questions,
   pre_text: config.pre_text,

@@ -35,7 +35,7 @@ type Proposal = Partial<Record<Exclude<FieldName, "suggested" | "world">, string
 };
 
 const SYSTEM =
-  "根据互动作品与用户要求生成候选，只输出 JSON 对象。字段可为 name、summary、description、pre_prompt、opening、suggested（字符串数组）、world（含 name、keywords、content 的数组）、pre_text、post_text。仅返回请求字段。没有 greetings 时，opening 是玩家读到的第一段；pre_prompt 写给叙事模型，pre_text 与 post_text 每回合接在玩家输入的前后交给它。";
+  "根据互动作品与用户要求生成候选，只输出 JSON 对象。字段可为 name、summary、description、pre_prompt、opening、suggested（字符串数组）、world（含 name、keywords、content 的数组）、pre_text、post_text。仅返回请求字段。opening 是玩家读到的第一段，新对话有 greetings 时以其中一行代替它；pre_prompt 写给叙事模型，pre_text 与 post_text 每回合接在玩家输入的前后交给它。";
 
 /** Reads a model's answer: the fields that were asked for, in the lengths that the work can hold. */
 export function proposal(raw: string, target: string): Proposal {
