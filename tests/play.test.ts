@@ -372,7 +372,10 @@ inEachHome({ books, saves }, home => {
 
   test("who somebody is goes along with their first words, also when the form is busy", async () => {
     await open(asking.id);
-    await page.frameLocator("iframe[title=对话前设置]").locator("[name=name]").fill("林舟");
+    const name = page.frameLocator("iframe[title=对话前设置]").locator("[name=name]");
+    await name.fill("林舟");
+    await page.reload();
+    await expect.poll(() => name.inputValue()).toBe("林舟");
     await page
       .frames()
       .at(-1)

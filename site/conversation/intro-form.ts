@@ -133,13 +133,13 @@ export type FormMessage =
   /** The answer to `collect`. */
   | { type: "lxy-form-values"; data: Record<string, unknown> }
   | { type: "lxy-form-height"; height: number }
-  /** The reader has begun to fill it in. */
-  | { type: "lxy-form-written" };
+  /** What the reader has entered by hand so far. */
+  | { type: "lxy-form-written"; data: Record<string, unknown> };
 
 export function readFormMessage(message: unknown): FormMessage | null {
   if (!isRecord(message)) return null;
   const { type, data, height } = message;
-  if (type === "lxy-form-written") return { type };
-  if ((type === "lxy-form" || type === "lxy-form-values") && isRecord(data)) return { type, data };
+  if ((type === "lxy-form" || type === "lxy-form-values" || type === "lxy-form-written") && isRecord(data))
+    return { type, data };
   return type === "lxy-form-height" && Number.isFinite(height) ? { type, height: Number(height) } : null;
 }

@@ -5,6 +5,7 @@ import type { FormField } from "../../contract/site-config";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";
+import { recall } from "../requests/page-memory";
 import { OwnFrame } from "../texts/own-frame";
 import { buildFormFrame } from "../texts/pre-chat-document";
 import { focusDraft, giveFocusBack } from "./draft-box";
@@ -17,6 +18,7 @@ import {
   sheetFields,
   sheetText,
 } from "./intro-form";
+import { sheetKey } from "./play-place";
 import { endIntro, fillIn, type Play, putBeforeDraft, sameView } from "./play-state";
 
 interface IntroParts {
@@ -51,11 +53,15 @@ function AuthorForm({ play, config }: IntroParts) {
   function receive(data: unknown): void {
     const message = readFormMessage(data);
     hasCome.current ||= !!message;
-    isWritten.current ||= message?.type === "lxy-form-written";
     if (message?.type === "lxy-form-height") setHeight(message.height);
     if (message?.type === "lxy-form-values") answer.current(message.data);
     // A form can answer a press of its button twice: by its own script, and as forms do.
-    if (message?.type !== "lxy-form" || play.state.introDone) return;
+    if (play.state.introDone) return;
+    if (message?.type === "lxy-form-written") {
+      isWritten.current = true;
+      fillIn(play, message.data);
+    }
+    if (message?.type !== "lxy-form") return;
     const text = formText(message.data);
     change(play, { values: message.data, alert: "" });
     putBeforeDraft(play, text);
@@ -64,7 +70,16 @@ function AuthorForm({ play, config }: IntroParts) {
   }
 
   async function pass(): Promise<void> {
-    if (!isWritten.current || (await ask("跳过后，表单里填写的内容就没有了。", "跳过"))) skip(play);
+    if (isWritten.current) {
+      if (!(await ask("跳过后，表单里填写的内容就没有了。", "跳过"))) return;
+      fillIn(play, {});
+    }
+    skip(play);
+  }
+
+  function bringBack(): void {
+    const data = JSON.parse(recall(sheetKey(play.place, play.state.openId)) ?? "{}");
+    frame.current?.contentWindow?.postMessage({ type: "lxy-form-fill", data }, "*");
   }
 
   useEffect(() => {
@@ -82,7 +97,7 @@ function AuthorForm({ play, config }: IntroParts) {
 
   return (
     <section className="l-brought" style={{ "--form-height": `${height + MEASURED_ABOVE}px` } as React.CSSProperties}>
-      <OwnFrame html={html} title="对话前设置" frame={frame} onMessage={receive} />
+      <OwnFrame html={html} title="对话前设置" frame={frame} onMessage={receive} onLoad={bringBack} />
       <button type="button" className="wr-btn text" onClick={() => void pass()}>
         跳过
       </button>

@@ -4,11 +4,18 @@
   const tell = message => parent.postMessage(message, "*");
 
   addEventListener("message", ({ source, data }) => {
-    if (source === top && data?.type === "lxy-form-collect") tell({ type: "lxy-form-values", data: collect() });
+    if (source !== top) return;
+    if (data?.type === "lxy-form-collect") tell({ type: "lxy-form-values", data: collect() });
+    if (data?.type === "lxy-form-fill") fill(data.data);
   });
 
-  // What was written goes with the form, which the page asks about first.
-  addEventListener("input", () => tell({ type: "lxy-form-written" }), { once: true });
+  /** @type {Set<Element>} */
+  const written = new Set();
+  // The page keeps it for whoever comes back, as browsers do, and asks before it lets go of it.
+  addEventListener("input", ({ target }) => {
+    if (target instanceof Element) written.add(target);
+    tell({ type: "lxy-form-written", data: answersIn(written) });
+  });
 
   // Without a script of its own a form would hand its answers to nobody. By now the author's script has had its turn.
   addEventListener("submit", event => {
@@ -22,14 +29,38 @@
     new ResizeObserver(report).observe(document.documentElement);
   });
 
-  function collect() {
+  const allFields = () => document.querySelectorAll("[data-key], :is(input, select, textarea):is([id], [name])");
+  /** @type {(field: Element) => string} */
+  const keyOf = field => field.getAttribute("data-key") || field.id || (field.getAttribute("name") ?? "");
+
+  /** @type {(values: Record<string, unknown>) => void} */
+  function fill(values) {
+    for (const field of allFields()) {
+      const key = keyOf(field);
+      if (!Object.hasOwn(values, key) || field.matches("[type=file]")) continue;
+      const value = values[key];
+      if (field instanceof HTMLInputElement && ["checkbox", "radio"].includes(field.type))
+        field.checked = value === true || value === field.value;
+      else if (field instanceof HTMLSelectElement && Array.isArray(value))
+        for (const option of field.options) option.selected = value.includes(option.value);
+      else if ("value" in field) field.value = String(value);
+      for (const name of ["input", "change"]) field.dispatchEvent(new Event(name, { bubbles: true }));
+    }
+  }
+
+  /** @type {(fields: Iterable<Element>) => Record<string, unknown>} */
+  function answersIn(fields) {
     /** @type {Record<string, unknown>} */
     const values = {};
-    for (const field of document.querySelectorAll("[data-key], :is(input, select, textarea):is([id], [name])")) {
-      const key = field.getAttribute("data-key") || field.id || (field.getAttribute("name") ?? "");
+    for (const field of fields) {
       const value = answerOf(field);
-      if (value !== undefined) values[key] = value;
+      if (value !== undefined) values[keyOf(field)] = value;
     }
+    return values;
+  }
+
+  function collect() {
+    const values = answersIn(allFields());
     const talents = [
       ...document.querySelectorAll(".talent-grid [class*=selected], .talent-item.selected, [data-talent].selected"),
     ];
