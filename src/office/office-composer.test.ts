@@ -33,12 +33,12 @@ test("a file that is chosen again takes its own place, with the bots that get it
   expect(sourceScopes).toEqual({ research: ["k", sources?.[2]?.key] });
 });
 
-test("a deliverable that is revised with a file that has changed cites only lines that are still the same", async () => {
+test("a deliverable that is revised with a file that has changed cites its lines where they stand by now", async () => {
   const file = (name: string, text: string) => source(name, text, { path: name });
-  const last = source("上一轮交付稿", "品名 [S1:L1]，押金 20 [S1:L2]，甲方 [S2:L1]");
-  const files = [file("价目.csv", "品名\n押金 20"), file("合同.docx", "甲方")];
-  const changed = file("价目.csv", "品名\n灯 5\n押金 20");
-  const cited = "品名 [S1:L1]，押金 20 ，甲方 [S2:L1]";
+  const last = source("上一轮交付稿", "品名 [S1:L1]，灯 4 [S1:L2]，押金 20 [S1:L3, S2:L1]，见 [S9:L1]");
+  const files = [file("价目.csv", "品名\n灯 4\n押金 20"), file("合同.docx", "甲方")];
+  const changed = file("价目.csv", "品名\n灯 5\n油 3\n押金 20");
+  const cited = "品名 [S1:L1]，灯 4 ，押金 20 [S1:L4][S2:L1]，见 ";
   expect(withSources({ ...freshDraft(), sources: [...files, last] }, [changed]).sources?.[2]?.text).toBe(cited);
 
   const task = createTask({ ...inputs({ mode: "direct", sources: [...files, last] }), prompt: "改短" });
@@ -54,13 +54,14 @@ test("a deliverable that is revised with a file that has changed cites only line
 test("a deliverable that is revised without one of its materials still cites the others", () => {
   const last = source(
     "上一轮交付稿",
-    "收入 9 万元 [S3:L14]，费用持平 [S1:L2, S2:L7]，晚交 5 天 [S2:L3][S12:L1, L4]，型号 [S2]。",
+    "收入 9 万元 [S3:L14]，费用持平 [S1:L2, S2:L7]，晚交 5 天 [S2:L3][S3:L1, L4]，型号 [S2]。",
   );
-  const files = ["甲.md", "乙.md", "丙.md"].map(path => ({ ...source(path, "[S3:L1]"), path }));
+  const text = `[S3:L1]${"\n".repeat(13)}`;
+  const files = ["甲.md", "乙.md", "丙.md"].map(path => source(path, text, { path }));
   const { sources } = withoutSource({ ...freshDraft(), sources: [...files, last] }, 1);
   expect(sources?.map(({ text }) => text)).toEqual([
-    ...["[S3:L1]", "[S3:L1]"],
-    "收入 9 万元 [S2:L14]，费用持平 [S1:L2]，晚交 5 天 [S11:L1][S11:L4]，型号 [S2]。",
+    ...[text, text],
+    "收入 9 万元 [S2:L14]，费用持平 [S1:L2]，晚交 5 天 [S2:L1][S2:L4]，型号 [S2]。",
   ]);
 });
 

@@ -3,7 +3,7 @@ import type { ModelConnection, Settings } from "../../contract/library";
 import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
 import type { PageContext, Writes } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { citedAnew, citedWithout, fitsTask, namesOf, sentenceOf } from "./office-engine";
+import { citedAnew, fitsTask, namesOf, sentenceOf } from "./office-engine";
 import { freshDraft, workspaceKey } from "./office-store";
 import type { Popup } from "./office-view";
 
@@ -65,12 +65,13 @@ export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSou
 }
 
 export function withoutSource({ sources, sourceScopes }: TaskDraft, at: number): Partial<TaskDraft> {
-  const gone = sources[at]?.key;
+  const gone = sources[at];
   return {
-    sources: sources
-      .toSpliced(at, 1)
-      .map(source => (source.path ? source : { ...source, text: citedWithout(source.text, at) })),
-    ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => scope.filter(key => key !== gone)) }),
+    sources: citedAnew(
+      sources,
+      sources.map(source => (source === gone ? undefined : source)),
+    ),
+    ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => scope.filter(key => key !== gone?.key)) }),
   };
 }
 

@@ -258,23 +258,32 @@ const withSingleCitations = (text: string): string =>
   });
 const JOINED = /\[S\d+:L\d+(?: *[-–—~～至到,，、;；] *(?:S\d+:)?L?\d+)+\]/g;
 
-/** A deliverable that is revised without one of its materials: those behind it have moved up. */
-export const citedWithout = (text: string, gone: number): string =>
-  withSingleCitations(text).replace(/\[S(\d+)(:L\d+\])/g, (cited, number, line) => {
-    const at = Number(number) - 1;
-    if (at === gone) return "";
-    return at > gone ? `[S${at}${line}` : cited;
-  });
+/**
+ * Materials as they are now, without those that are gone. A deliverable among them cites lines of the others: it follows
+ * each to where it stands by now, and cites none that nobody would find.
+ */
+export function citedAnew(known: TaskSource[], now: (TaskSource | undefined)[]): TaskSource[] {
+  const [before = [], after = []] = [known, now].map(all => all.map(source => (source ? linesOf(source.text) : [])));
+  const follow = (_cited: string, source: string, line: string) => {
+    const at = Number(source) - 1;
+    const place = placeNow(before[at] ?? [], Number(line) - 1, after[at] ?? []);
+    return place < 0 ? "" : `[S${now.slice(0, at + 1).filter(Boolean).length}:L${place + 1}]`;
+  };
+  return now
+    .filter(source => source !== undefined)
+    .map(source => {
+      if (source.path) return source;
+      return { ...source, text: withSingleCitations(source.text).replace(/\[S(\d+):L(\d+)\]/g, follow) };
+    });
+}
 
-/** A deliverable among the materials cites lines of the others. It loses those where other words stand by now. */
-export function citedAnew(known: TaskSource[], fresh: TaskSource[]): TaskSource[] {
-  const [before = [], now = []] = [known, fresh].map(sources => sources.map(({ text }) => linesOf(text)));
-  const isSame = (source: number, line: number) => before[source - 1]?.[line - 1] === now[source - 1]?.[line - 1];
-  return fresh.map(source => {
-    if (source.path) return source;
-    const text = source.text.replace(/\[S(\d+):L(\d+)\]/g, (cited, at, line) => (isSame(at, line) ? cited : ""));
-    return { ...source, text };
-  });
+/** Where a line stands in a later text, or -1. Of several that say the same, nobody knows which one it was. */
+function placeNow(before: string[], place: number, after: string[]): number {
+  const words = before[place];
+  if (words === undefined) return -1;
+  if (after[place] === words) return place;
+  const first = after.indexOf(words);
+  return first === after.lastIndexOf(words) ? first : -1;
 }
 
 /** Whoever cancels doesn't wait for files on a drive that is silent. */
