@@ -101,7 +101,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         notes.delete(note);
       } else if (/^w:(?:header|footer)Reference$/.test(name) && attributes["w:type"] === "default") {
         const margin = notes.get(members.get(attributes["r:id"] ?? "") ?? "");
-        if (margin && !PAGE_NUMBER.test(margin)) margins.add(margin);
+        if (margin) margins.add(margin);
       }
     },
     text: (text, name) => (name === "w:t" || name === "m:t") && write(text),
@@ -185,7 +185,7 @@ async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string
       paragraph && done === "1" && settled.add(paragraph),
   });
   for (const [part, xml] of parts) {
-    if (!/^word\/(?:footnotes|endnotes|comments|header|footer)/.test(part)) continue;
+    if (!/^word\/(?:footnotes|endnotes|comments|header|footer)\d*\.xml$/.test(part)) continue;
     await readXml(xml, {
       skip: UNREAD,
       open({ name, attributes }) {
@@ -203,7 +203,8 @@ async function readNotes(parts: Map<string, Buffer>): Promise<Map<string, string
       close(name) {
         text += name === "w:p" ? " " : signs.close(name);
         if (!NOTES.has(name)) return;
-        if (text.trim()) notes.set(id, `（${title}：${text.replace(/\s+/g, " ").trim()}）`);
+        const note = `（${title}：${text.replace(/\s+/g, " ").trim()}）`;
+        if (text.trim() && !PAGE_NUMBER.test(note)) notes.set(id, note);
         text = "";
       },
     });

@@ -125,13 +125,16 @@ test("a workbook whose program names its sheets and elements in its own way", as
   expect(await extract(book, "a.xlsx")).toBe("工作表 港\nA1=潮位");
 });
 
-test("a long text that thousands of cells cite isn't written out for each", async () => {
+test("a long text that thousands of cells cite isn't read for each, even where their typeface shows nothing of it", async () => {
   const row = `<row>${`<c r="A1" t="s"><v>0</v></c>`.repeat(2000)}</row>`;
   const sheets = [1, 2].map(number => [
     `xl/worksheets/sheet${number}.xml`,
     `<worksheet><sheetData>${row}</sheetData></worksheet>`,
   ]);
-  const shared = { "xl/sharedStrings.xml": `<sst><si><t>${"潮".repeat(10_000)}</t></si></sst>` };
+  const shared = {
+    "xl/sharedStrings.xml": `<sst><si><t>${"a".repeat(10_000)}</t></si></sst>`,
+    "xl/styles.xml": `<styleSheet><fonts><font><name val="Wingdings"/></font></fonts><cellXfs><xf fontId="0"/></cellXfs></styleSheet>`,
+  };
   const book = await archive({ ...shared, ...Object.fromEntries(sheets) });
   await expect(extract(book, "a.xlsx")).rejects.toThrow("Office 内容过大或无效");
 });

@@ -45,7 +45,7 @@ interface Book {
   shared: string[];
   /** Of cells, in their order. */
   styles: Style[];
-  /** Left for more text: thousands of cells may cite one long one. */
+  /** Left for more text: thousands of cells may cite one long one, even if their typeface shows nothing of it. */
   room: number;
 }
 
@@ -161,10 +161,7 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
     },
     close(name, isSelfClosing) {
       if (name !== "c" || isSelfClosing) return;
-      const content = contentOf(cell, book);
-      book.room -= reference.length + content.length + 2;
-      if (book.room < 0) throw new Error("Office 内容过大或无效");
-      rows.at(-1)?.cells.push([reference, content]);
+      rows.at(-1)?.cells.push([reference, contentOf(cell, book)]);
     },
   });
   const lineOf = ({ mark, cells }: Row) =>
@@ -208,7 +205,10 @@ interface Cell {
 function contentOf(cell: Cell, book: Book): string {
   const { look, font = {} } = book.styles[Number(cell.style)] ?? {};
   const lettering = /^[nb]$/.test(cell.type) ? { isStruck: font.isStruck } : font;
-  const pieces = textOf(cell, book, look).split(OWN_LOOK);
+  const text = textOf(cell, book, look);
+  book.room -= text.length;
+  if (book.room < 0) throw new Error("Office 内容过大或无效");
+  const pieces = text.split(OWN_LOOK);
   return pieces.map((words, at) => (at % 2 === 1 ? words : lettered(words, lettering))).join("");
 }
 
