@@ -100,12 +100,12 @@ test("the boxes on a sheet and the remarks on its cells stand behind its rows", 
     "xl/worksheets/sheet1.xml": sheet,
     "xl/worksheets/sheet2.xml": sheet,
     "xl/worksheets/_rels/sheet1.xml.rels": `<Relationships><Relationship Id="R1" Target="../drawings/drawing1.xml"/><Relationship Id="R2" Target="../comments1.xml"/></Relationships>`,
-    "xl/comments1.xml": `<comments><authors><author>王总</author></authors><commentList><comment ref="A1"><text><r><t>王总:\n</t></r><r><t>压到 15</t></r></text></comment></commentList></comments>`,
+    "xl/comments1.xml": `<comments><authors><author>王总</author></authors><commentList><comment ref="A1"><text><r><t>王总:\n</t></r><r><t>压到 15</t></r></text></comment><comment ref="A2"><text><t>[线程批注]\n\n你的版本可读取。了解详细信息: https://x.test/?linkid=870924\n\n注释:\n含税吗</t></text></comment></commentList></comments>`,
     "xl/drawings/drawing1.xml":
       "<xdr:wsDr><a:p><a:r><a:t>以上价格</a:t></a:r><a:r><a:t>不含税</a:t></a:r></a:p></xdr:wsDr>",
   });
   expect(await extract(book, "a.xlsx")).toBe(
-    "工作表 1\nA1=20\n以上价格不含税\nA1 批注：王总: 压到 15\n工作表 2\nA1=20",
+    "工作表 1\nA1=20\n以上价格不含税\nA1 批注：王总: 压到 15\nA2 批注：注释: 含税吗\n工作表 2\nA1=20",
   );
 });
 

@@ -183,6 +183,9 @@ async function readBoxes(drawn: Map<string, Buffer>, sheet: string): Promise<str
   return texts;
 }
 
+/** What newer programs tell older ones before a remark: that it is lost if they change it. */
+const FOR_OLDER = /^([A-Z]+\d+ 批注：)\[.*linkid=\d+ /;
+
 async function readRemarks(xml: Buffer): Promise<string[]> {
   const remarks: string[] = [];
   await readXml(xml, {
@@ -190,7 +193,7 @@ async function readRemarks(xml: Buffer): Promise<string[]> {
     open: ({ name, attributes }) => name === "comment" && remarks.push(`${attributes.ref} 批注：`),
     text: (text, name) => name === "t" && remarks.push((remarks.pop() ?? "") + text),
   });
-  return remarks.map(text => text.replace(/\s+/g, " ").trim());
+  return remarks.map(text => text.replace(/\s+/g, " ").trim().replace(FOR_OLDER, "$1"));
 }
 
 interface Cell {
