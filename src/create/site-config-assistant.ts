@@ -1,5 +1,6 @@
 import type { ModelMessage } from "../../contract/bridge";
 import { cutText, inAnyRoom } from "../../contract/chat";
+import { isSameTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
 import { type Fields, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
 import { readSiteConfig, toldApart, type WorldBookRow, withEntries } from "../../contract/site-config";
@@ -131,6 +132,8 @@ export function toldOf(draft: Draft): Fields {
 /** Writes the main fields of a work with a model. `bookNow` finds the book again when a proposal is taken. */
 export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () => Book, done: () => void): void {
   let pending: Proposal | undefined;
+  /** The work as the model was told of it. */
+  let told: Fields = {};
   let talk: ModelMessage[] = [];
   const box = dialog(
     "AI 创作助手",
@@ -148,7 +151,15 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
     </div>`,
     () => {
       if (!pending) throw new Error("请先生成方案。");
-      applyProposal(bookNow(), pending);
+      const [found, before] = [pending, told];
+      told = toldOf({ ...draft, book: bookNow() });
+      // The dialog lies over the page, so another window has written there.
+      const news = names.filter(name => found[name] && !isSameTree(before[name], told[name]));
+      if (news.length > 0)
+        throw new Error(
+          `${news.map(name => fields[name]).join("、")}在别的窗口有了改动，模型还没有读到。再按一次，就用候选代替。`,
+        );
+      applyProposal(bookNow(), found);
       done();
     },
     "采用候选",
@@ -192,6 +203,7 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
       const written = notice ? endedRecord(answer) : answer;
       if (!written) throw new Error(notice);
       const found = proposal(written, range.value);
+      told = work;
       talk.push(question, { role: "assistant", content: JSON.stringify(found) });
       show(found);
       // What has been written since is the next question.
