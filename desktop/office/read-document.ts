@@ -53,8 +53,10 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   const drawings = await readDrawings(marksHeadings ? new Map() : await readDrawn(bytes), name);
   const notes = await readNotes(parts);
   const members = await readTargets(parts, name);
-  /** What stands at the head and foot of every page, such as the number of a contract. */
+  /** What stands at the head and foot of pages, such as the number of a contract. */
   const margins = new Set<string>();
+  /** Templates also have them for a first page that is like the others. */
+  const pages = body?.includes("<w:titlePg/>") ? /^(?:default|first)$/ : /^default$/;
   const signs = createSigns();
   const paragraphs: Paragraph[] = [];
   const open: Paragraph[] = [];
@@ -99,7 +101,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         write(notes.get(note) ?? "");
         // Thousands of references might cite one long note.
         notes.delete(note);
-      } else if (/^w:(?:header|footer)Reference$/.test(name) && attributes["w:type"] === "default") {
+      } else if (/^w:(?:header|footer)Reference$/.test(name) && pages.test(attributes["w:type"] ?? "")) {
         const margin = notes.get(members.get(attributes["r:id"] ?? "") ?? "");
         if (margin) margins.add(margin);
       }
