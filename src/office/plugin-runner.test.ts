@@ -27,6 +27,7 @@ const runs: [kind: PluginKind, materials: [name: string, text: string][], output
   ["stats", [["甲", "一\n"]], "[S1] 甲：2 字符，2 行"],
   ["stats", [], ""],
   ["csvsum", [["甲", table]], "财务：18 [S1:L2] [S1:L3]"],
+  ["csvsum", [["信.docx", 'Dear Sir,\nthe 5" pipe']], "没有匹配表头的 CSV 材料。"],
   ["csvsum", [["甲.CSV", "金额 ,部门\n1,财务"]], "没有匹配表头的 CSV 材料。"],
   [
     "csvsum",

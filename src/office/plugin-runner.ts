@@ -86,7 +86,9 @@ function readTables({ groupBy, sumBy }: Runnable, sources: Source[]): Tables {
   const found: Tables = { tables: [], groups: new Map(), issues: [] };
   for (const { name, text, mark } of sources) {
     const [firstLine = ""] = text.split("\n", 1);
-    if (!/\.csv$/i.test(name) && !firstLine.includes(",")) continue;
+    // A letter begins with "Dear Sir," and may have a single quotation mark, as for inches.
+    const isTable = [",", groupBy, sumBy].every(part => firstLine.includes(part ?? ""));
+    if (!isTable && !/\.csv$/i.test(name)) continue;
     const [header, ...records] = csvRecords(text);
     const groupAt = header?.values.indexOf(groupBy ?? "") ?? -1;
     const sumAt = header?.values.indexOf(sumBy ?? "") ?? -1;
