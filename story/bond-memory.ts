@@ -2,7 +2,7 @@ import type { Bond, BondMemory, BondMessage } from "../contract/library";
 import { inShort, startOf, whatFits } from "./plain-text";
 import { byWorth, termsOf, whatMatters } from "./what-matters";
 
-/** With every message goes so much of what somebody went through with the player. */
+/** So much of what somebody went through with the player goes with every message, and so much of their letters and world. */
 export const LONGEST_MEMORY = 12_000;
 
 /** Memories that hold a scene: what the story tells, or what the player made of it. */
@@ -131,7 +131,7 @@ export function tellTimes(letters: BondMessage[], scenes: BondMemory[], now: Dat
       before = verb + moment.slice(0, now.getTime() - time < DAY_MS ? -":00".length : -" 00:00".length);
       return before === last ? [] : `；${what}${verb}${moment}`;
     });
-  const latest = times.slice(-Math.ceil(Math.min(room, LONGEST_MEMORY) / SIGNS_FOR_A_TIME));
+  const latest = times.slice(-Math.ceil(room / SIGNS_FOR_A_TIME));
   // A service that still knows what it has read needn't read it anew within the hour.
   return `现在是${momentOf(now).replace(/:.*/, "点多")}${latest.join("").replace(/\s+/g, " ")}。`;
 }

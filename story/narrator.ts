@@ -42,7 +42,7 @@ export interface TellingOptions {
   summedFrom?: number;
   /** What else stands at the end of the directions. */
   directive?: string;
-  /** Characters for the dialogue, and a quarter as many for each other thing that can be told in less; all where it isn't set. */
+  /** Characters for the dialogue. Each other thing that can be told in less has half or a quarter as many. Absent: all is told. */
   room?: number;
 }
 
@@ -73,11 +73,7 @@ export function narratorMessages(
   /** What the action speaks of goes before what stands first, and of a long text there is always room for the beginning. */
   const inRoom = (texts: string[], most = room / 4) =>
     whatMatters(texts.map(text => startOf(text, most)).reverse(), [query], most, String).reverse();
-  const fillRows = (rows: LoreText[], most?: number) =>
-    inRoom(
-      rows.map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`)),
-      most,
-    ).join("\n");
+  const fillRows = (rows: LoreText[], most?: number) => inRoom(toldLore(rows, fill), most).join("\n");
   const lore = siteLore(config, query, turns, options.random);
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
   const loreAt = (place: string) =>
@@ -265,6 +261,9 @@ type LoreText = Pick<WorldBookRow, "name" | "content">;
 
 /** Rows without a text say nothing. */
 const withContent = <Row extends LoreText>(rows: Row[] = []): Row[] => rows.filter(row => row.content);
+
+export const toldLore = (rows: LoreText[] | undefined, fill: ReturnType<typeof identityFiller>): string[] =>
+  withContent(rows).map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`));
 
 /** An author may want a material told only where its name comes up. An import doesn't know of that. */
 function knowledgeFor(save: Save, { knowledge_base }: WorkConfig, query: string): LoreText[] {

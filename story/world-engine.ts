@@ -18,7 +18,7 @@ import type {
 import { type Fields, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
 import { isScene, knownLetters, LONGEST_MEMORY, recall, tellMemories, tellTimes } from "./bond-memory";
-import { foreignLanguage, narratorMessages, type StoryPreferences, type TellingOptions } from "./narrator";
+import { foreignLanguage, narratorMessages, type StoryPreferences, type TellingOptions, toldLore } from "./narrator";
 import { aboutPerson, identityFiller, personOfCard, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { latestOf, newest, startOf } from "./plain-text";
@@ -320,10 +320,7 @@ export function invite(
 /** What the person of a card knows of their world. It may hold what others don't know, as that of a story may. */
 function worldOfCard(save: Save, { id }: Character): string {
   if (personOfCard(save.book)?.id !== id) return "";
-  const fill = identityFiller(save);
-  const entries = (siteConfig(save.book)?.world_book ?? [])
-    .filter(({ content }) => content)
-    .map(({ name, content }) => fill(`${name ? `「${name}」：` : ""}${content}`));
+  const entries = toldLore(siteConfig(save.book)?.world_book, identityFiller(save));
   return startOf(entries.join("\n"), LONGEST_MEMORY);
 }
 
@@ -359,15 +356,16 @@ function firstOf(letters: BondMessage[], room: number): number {
 export function bondMessages(bond: Bond, text: string, now = new Date(), room = Infinity): ModelMessage[] {
   const { character, identity, identityFields = [], world = "" } = bond;
   const about = [aboutPerson(character), startOf(world, room)].filter(Boolean).join("\n");
+  const most = Math.min(room, LONGEST_MEMORY);
   const known = knownLetters(bond);
-  const first = firstOf(known, Math.min(room, LONGEST_MEMORY));
+  const first = firstOf(known, most);
   const letters = known.slice(first);
   const texts = letters.map(letter => letter.text);
   const shared = tellMemories(bond, [...texts.slice(-2), text], room);
-  const older = recall(character.name, known.slice(0, first), letters, text, Math.min(room, LONGEST_MEMORY) / 5);
+  const older = recall(character.name, known.slice(0, first), letters, text, most / 5);
   const scenes = bond.memories.filter(memory => isScene(memory) && !memory.excluded);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
-  const role = `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。${tellTimes(letters, scenes, now, room)}共同记忆：\n${shared || "无"}。身份细节：${details}`;
+  const role = `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。${tellTimes(letters, scenes, now, most)}共同记忆：\n${shared || "无"}。身份细节：${details}`;
   return sendableMessages([
     { role: "system", content: role },
     ...letters.map(({ role, text }) => ({ role, content: latestOf(text, room) })),
