@@ -5,7 +5,7 @@ import type { WorkConfig, WorldBookRow } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { identityFiller, notesOnPeople, playerOf } from "./people";
-import { endOf, inShort, latestOf, startOf } from "./plain-text";
+import { inShort, latestOf, startOf, withoutMiddle } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
@@ -219,8 +219,7 @@ function dialogueOf(
 ): { dialogue: ModelMessage[]; leftOut: number } {
   const dialogue: ModelMessage[] = [];
   for (const [index, { action, text }] of [...turns.entries()].reverse()) {
-    const isShortened = isCompact && index < turns.length - 1 && text.length > 600;
-    const told = isShortened ? `${startOf(text, 280)}…${endOf(text, 280)}` : text;
+    const told = isCompact && index < turns.length - 1 ? withoutMiddle(text, 600, 280) : text;
     for (const [role, content] of [
       ["assistant", latestOf(told, Math.max(longest, LAST_SCENE))],
       ["user", action],

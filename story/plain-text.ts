@@ -115,6 +115,10 @@ export function endOf(text: string, units: number): string {
 /** The end of a text that is too long. */
 export const latestOf = (text: string, room: number): string => (text.length > room ? `…${endOf(text, room)}` : text);
 
+/** How a text that is longer than `most` begins and ends. What matters later often comes at its end. */
+export const withoutMiddle = (text: string, most: number, start: number, end = start): string =>
+  text.length > most ? `${startOf(text, start)}…${endOf(text, end)}` : text;
+
 /** As many of these as have room together, the first before the others. */
 export const whatFits = <One>(all: One[], room: number, textOf: (one: One) => string): One[] =>
   all.filter(one => {
@@ -133,11 +137,9 @@ export function newest<One>(all: One[], room: number, textOf: (one: One) => stri
 /** Fifty scenes must leave room for the story, also in a small window. */
 const LONGEST_LINE = 85;
 
-/** A passage in a line. What matters later often comes at its end. */
-export function inShort(passage: string): string {
-  const text = passage.replace(/\s+/g, " ").trim();
-  return text.length > LONGEST_LINE ? `${startOf(text, 34)}…${endOf(text, 50)}` : text;
-}
+/** A passage in a line. */
+export const inShort = (passage: string): string =>
+  withoutMiddle(passage.replace(/\s+/g, " ").trim(), LONGEST_LINE, 34, 50);
 
 const splitsCharacter = (text: string, at: number): boolean => (text.codePointAt(at - 1) ?? 0) > 0xffff;
 

@@ -1,7 +1,7 @@
 import type { ModelMessage } from "../contract/bridge";
 import { compactJson } from "../contract/compact-json";
 import { MAX_INPUT_LENGTH } from "../contract/model-params";
-import { endOf, startOf } from "./plain-text";
+import { withoutMiddle } from "./plain-text";
 
 /** The output language is added to the messages later. */
 const MAX_LENGTH = MAX_INPUT_LENGTH - 1000;
@@ -15,7 +15,9 @@ const KEPT_UNITS = 10_000;
  */
 export function sendableMessages(messages: ModelMessage[]): ModelMessage[] {
   if (lengthOf(messages) <= MAX_LENGTH) return messages;
-  const dialogue = messages.slice(1, -1).map(withoutMiddle);
+  const dialogue = messages
+    .slice(1, -1)
+    .map(({ role, content }) => ({ role, content: withoutMiddle(content, 2 * KEPT_UNITS, KEPT_UNITS) }));
   const ends = [...messages.slice(0, 1), ...messages.slice(-1)];
   let room = MAX_LENGTH - lengthOf(ends);
   let start = dialogue.length;
@@ -28,9 +30,3 @@ export function sendableMessages(messages: ModelMessage[]): ModelMessage[] {
 }
 
 const lengthOf = (value: unknown): number => compactJson(value).length;
-
-const withoutMiddle = (message: ModelMessage): ModelMessage => {
-  const { content } = message;
-  if (content.length <= 2 * KEPT_UNITS) return message;
-  return { ...message, content: `${startOf(content, KEPT_UNITS)}…${endOf(content, KEPT_UNITS)}` };
-};

@@ -5,7 +5,7 @@ import type { Character, Save, Turn } from "../contract/library";
 import { recordsOf } from "../contract/loose-values";
 import type { OfferedScene, ScenesRead } from "../contract/play";
 import { aboutPerson, fullName, playerOf } from "./people";
-import { endOf, jsonIn, startOf } from "./plain-text";
+import { endOf, jsonIn, startOf, withoutMiddle } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { sceneAsRead } from "./world-scene";
 
@@ -30,14 +30,14 @@ function linesOf(save: Save, turn: Turn): string[] {
   return [...sentencesOf(turn.action).map(sentence => `你：${sentence.trim()}\n`), ...sentencesOf(told)];
 }
 
-/** A scene this long is a chapter. What matters later often comes at its end. */
+/** A scene this long is a chapter. */
 const LONGEST_SCENE = 6000;
 
 const segmenter = new Intl.Segmenter("zh", { granularity: "sentence" });
 
 /** Joined, they are the text again, or the most of a long one. */
 function sentencesOf(text: string): string[] {
-  const most = text.length > LONGEST_SCENE ? `${startOf(text, 2000)}…${endOf(text, LONGEST_SCENE - 2000)}` : text;
+  const most = withoutMiddle(text, LONGEST_SCENE, 2000, 4000);
   return Array.from(segmenter.segment(most), ({ segment }) => segment).filter(sentence => sentence.trim());
 }
 

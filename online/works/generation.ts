@@ -17,7 +17,7 @@ import {
 import { failureText } from "../../kit/failures";
 import { polishPieces } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
-import { endOf, jsonIn, startOf } from "../../story/plain-text";
+import { endOf, jsonIn, startOf, withoutMiddle } from "../../story/plain-text";
 import { contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { offeredModels } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
@@ -121,12 +121,13 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
   const origin = work.source?.type === "interactive" ? PLAYED : undefined;
   const about = { 作品: work.title, 简介: work.summary, 来源: origin, 作品语言: work.language };
   const excerpts = Math.min(chapters.length, MOST_EXCERPTS);
+  const share = EXCERPTS_LENGTH / excerpts;
   const written = chapters.map(({ title, text }, place) => ({
     序号: place,
     标题: title,
     目标: briefs[place] ?? "",
     字数: text.length,
-    摘录: place < chapters.length - excerpts ? undefined : excerptOf(text, EXCERPTS_LENGTH / excerpts),
+    摘录: place < chapters.length - excerpts ? undefined : withoutMiddle(text, share, share / 3, share / 2),
   }));
   const book = { ...about, ...notes, 已有大纲: outline, 已有章节: written };
   const ask = (task: Fields): ModelMessage[] => [
@@ -154,10 +155,6 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
         ask({ 任务: "润色", ...about, ...notes, ...after(lead), ...place, 当前片段: piece }),
   );
 }
-
-/** How a passage begins and ends. What matters later often comes at its end. */
-const excerptOf = (text: string, units: number): string =>
-  text.length > units ? `${startOf(text, Math.floor(units / 3))}…${endOf(text, Math.floor(units / 2))}` : text;
 
 // jobs
 

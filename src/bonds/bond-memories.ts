@@ -1,6 +1,6 @@
 import type { Bond, BondMemory, BondMessage, Library } from "../../contract/library";
 import { isMereAnswer } from "../../story/bond-memory";
-import { endOf, startOf } from "../../story/plain-text";
+import { withoutMiddle } from "../../story/plain-text";
 import { stamp, uid } from "../../story/world-engine";
 
 /** What the user and somebody share. Each function gives the members of the bond that change. */
@@ -87,9 +87,7 @@ export function sharedText(memories: BondMemory[]): string {
   let left = LONGEST_SHARED;
   for (const [at, memory] of memories.toSorted((one, other) => one.text.length - other.text.length).entries()) {
     const share = Math.floor(left / (memories.length - at)) - 1;
-    const half = Math.floor((share - 1) / 2);
-    const { text } = memory;
-    const short = text.length > share ? `${startOf(text, half)}…${endOf(text, half)}` : text;
+    const short = withoutMiddle(memory.text, share, Math.floor((share - 1) / 2));
     told.set(memory, short);
     left -= short.length + 1;
   }
