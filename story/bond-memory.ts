@@ -42,10 +42,10 @@ export function tellMemories(
     return saidAt ? scenes.find(({ at = "" }) => at > saidAt) : undefined;
   };
   const changedBy = new Map(others.map(one => [one, sceneAfter(one)]));
-  const tellingOf = tellScenes(scenes, asked, Math.min(room, LONGEST_MEMORY));
+  const tellScene = tellScenes(scenes, asked, Math.min(room, LONGEST_MEMORY));
   const story = scenes.flatMap(scene => [
     ...others.filter(one => changedBy.get(one) === scene).map(one => `（这以后在聊天里，${said(one)}）`),
-    ...tellingOf(scene),
+    ...tellScene(scene),
   ]);
   const latest = others.filter(one => !changedBy.get(one)).map(said);
   const experiences = `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`;

@@ -344,7 +344,7 @@ export const storyMessages = (
 const ROOM_OF_LETTER = 300;
 
 /** Of all letters that somebody may know, the first of the latest ones that go with every message. */
-function firstOf(letters: BondMessage[], room: number): number {
+function firstTold(letters: BondMessage[], room: number): number {
   const least = Math.max(1, Math.floor(room / ROOM_OF_LETTER));
   // It moves in steps: a service on this machine needn't read anew with each message what it has just read.
   const step = Math.ceil(least / 2);
@@ -358,7 +358,7 @@ export function bondMessages(bond: Bond, text: string, now = new Date(), room = 
   const about = [aboutPerson(character), startOf(world, room)].filter(Boolean).join("\n");
   const most = Math.min(room, LONGEST_MEMORY);
   const known = knownLetters(bond);
-  const first = firstOf(known, most);
+  const first = firstTold(known, most);
   const letters = known.slice(first);
   const texts = letters.map(letter => letter.text);
   const shared = tellMemories(bond, [...texts.slice(-2), text], room);
