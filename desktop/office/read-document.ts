@@ -26,6 +26,9 @@ const LONGEST_ROW = 100_000;
  */
 const UNREAD = ["mc:Fallback", "w:rt", "w:tabs", "w:del", "w:moveFrom", "w:pPrChange", "w:rPrChange"];
 
+/** To notes and remarks. */
+const REFERENCES = new Set(["w:footnoteReference", "w:endnoteReference", "w:commentReference"]);
+
 interface Paragraph {
   text: string;
   /** Of a heading, from 1. */
@@ -96,12 +99,15 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         row?.cells.push({ from: paragraphs.length, columns: 1 });
       } else if (name === "w:gridSpan" && cell) cell.columns = columnsIn(value) || 1;
       else if (name === "w:vMerge" && cell) cell.isJoinedAbove = !marksHeadings && value !== "restart";
-      else if (/^w:(?:footnote|endnote|comment)Reference$/.test(name)) {
+      else if (REFERENCES.has(name)) {
         const note = name + attributes["w:id"];
         write(notes.get(note) ?? "");
         // Thousands of references might cite one long note.
         notes.delete(note);
-      } else if (/^w:(?:header|footer)Reference$/.test(name) && pages.test(attributes["w:type"] ?? "")) {
+      } else if (
+        (name === "w:headerReference" || name === "w:footerReference") &&
+        pages.test(attributes["w:type"] ?? "")
+      ) {
         const margin = notes.get(members.get(attributes["r:id"] ?? "") ?? "");
         if (margin) margins.add(margin);
       }

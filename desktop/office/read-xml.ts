@@ -7,7 +7,7 @@ interface XmlEvents {
   skip?: string[];
   /** What styles say of words, by their ids. */
   styles?: Map<string, Lettering>;
-  open?(tag: SaxesTagPlain): unknown;
+  open?(tag: Pick<SaxesTagPlain, "name" | "attributes">): unknown;
   /** As it looks, with the name of the element in which it stands. */
   text?(text: string, element: string): unknown;
   close?(name: string, isSelfClosing: boolean): unknown;
@@ -34,15 +34,16 @@ export async function readXml(
     if (++errors > MOST_ERRORS) throw new Error("Office 文件内容已损坏", { cause });
   });
   parser.on("opentag", tag => {
-    const name = tag.name.replace(/^x:/, "");
+    const { attributes } = tag;
+    const name = tag.name.startsWith("x:") ? tag.name.slice(2) : tag.name;
     names.push(name);
     if (!skipping) {
       if (RUNS.has(name)) lettering = {};
       else if (lettering) {
-        const ofStyle = name === "w:rStyle" ? styles?.get(tag.attributes["w:val"] ?? "") : undefined;
-        Object.assign(lettering, ofStyle ?? letteringOf(name, tag.attributes));
+        const ofStyle = name === "w:rStyle" ? styles?.get(attributes["w:val"] ?? "") : undefined;
+        Object.assign(lettering, ofStyle ?? letteringOf(name, attributes));
       }
-      open?.({ ...tag, name });
+      open?.({ name, attributes });
     }
     if (skip.includes(name)) skipping++;
   });
