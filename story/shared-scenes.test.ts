@@ -30,6 +30,18 @@ test("a model tells in which scenes somebody took part, and they know nothing of
     await expect(readScenes(save, wen, 3, { chat: async () => unclear })).rejects.toThrow("模型没有读出同场的场景");
 });
 
+test("what is said right behind a sentence is told and kept with the mark that opens it", async () => {
+  const said = smallSave(["她没有回头。「走吧。」他说。“慢点！”（雾更浓了。）『好？』「好。」"]);
+  const chat = vi.fn(async (_: ChatRequest) => '{"scenes":[{"scene":1,"unseen":[0,2,4]}]}');
+  const { scenes } = await readScenes(said, wen, 1, { chat });
+  expect(chat.mock.calls[0]?.[0].messages[1]?.content).toBe(
+    "场景 1「码头」\n0 她没有回头。\n1 「走吧。」\n2 他说。\n3 “慢点！”\n4 （雾更浓了。）\n5 『好？』\n6 「好。」",
+  );
+  expect(said.turns[0] && sceneAsKnown(said, said.turns[0], scenes[0]?.unseen)).toBe(
+    "「走吧。」“慢点！”『好？』「好。」",
+  );
+});
+
 test("an opening that stands above the messages is a scene too", () => {
   const beginningOf = (turns: Parameters<typeof smallSave>[0], replicaOpening: string) => {
     const begun = smallSave(turns, { replicaOpening });
@@ -38,6 +50,11 @@ test("an opening that stands above the messages is a scene too", () => {
   expect(beginningOf(["他按住铜钱。", "雾。"], "")).toBe("他按住铜钱。");
   expect(beginningOf(["他按住铜钱。", "雾。"], "来了？")).toBe("来了？");
   expect(beginningOf(["他按住铜钱。", { kind: "import", text: "雾。" }], "")).toBe("");
+});
+
+test("a scene is named after what the player did, and a long action shows that it goes on", () => {
+  const acted = smallSave(["雾。", { action: `我${"等".repeat(90)}`, text: "船来了。" }]);
+  expect(acted.turns[1] && offerScene(acted, acted.turns[1]).name).toMatch(/^第 2 回合 · 码头 · 我等+…$/);
 });
 
 test("a long story is read from its end, as much at once as a small window holds", async () => {

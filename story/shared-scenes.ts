@@ -18,7 +18,7 @@ export function offerScene(save: Save, turn: Turn): OfferedScene {
   const told = eventsIn(sceneAsRead(save, place));
   // Chinese sentences follow each other without a gap.
   const beginning = told.replace(/(?<=[。！？」』])\s+/g, "").replace(/\s+/g, " ");
-  return { turnId: turn.id, name: startOf(name, 80), beginning: startOf(beginning, 240) };
+  return { turnId: turn.id, name: withoutMiddle(name, 80, 79, 0), beginning: startOf(beginning, 240) };
 }
 
 /**
@@ -35,10 +35,16 @@ const LONGEST_SCENE = 6000;
 
 const segmenter = new Intl.Segmenter("zh", { granularity: "sentence" });
 
+/** The segmenter would leave the mark that opens 「走吧。」 with the sentence before it. */
+const openings = /(?<=[。！？!?][\p{Pe}\p{Pf}]*)(?=[\p{Ps}\p{Pi}])/u;
+
 /** Joined, they are the text again, or the most of a long one. */
 function sentencesOf(text: string): string[] {
   const most = withoutMiddle(text, LONGEST_SCENE, 2000, 4000);
-  return Array.from(segmenter.segment(most), ({ segment }) => segment).filter(sentence => sentence.trim());
+  return most
+    .split(openings)
+    .flatMap(part => Array.from(segmenter.segment(part), ({ segment }) => segment))
+    .filter(sentence => sentence.trim());
 }
 
 /** A scene as somebody remembers it who was there: in the story's own words, without what they can't know. */
