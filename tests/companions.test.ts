@@ -73,6 +73,8 @@ test("whoever was met can be taken along and written to the same evening, and re
   await press("建立羁绊");
   await page.getByText("首次相遇").first().waitFor();
   await driven.screenshot("bonds-first");
+  // The save is named after its book.
+  expect(await page.locator(".bd-contact small").textContent()).toBe("雾港来信 · 第 1 周目");
 
   expect(await page.getByText("还记得我们怎么认识的吗？").count()).toBe(1);
   const box = page.getByRole("textbox", { name: "聊天消息" });

@@ -188,7 +188,9 @@ const pageHead = (cards: Book[]): Markup => html`
 const portrait = ({ avatar: own, character }: Bond): Markup =>
   avatar({ name: character.name, avatar: own || character.avatar });
 
-const placeOf = ({ title, saveName }: Bond): string => `${title} · ${saveName}`;
+/** A save is named after its book, until the player calls it something else. */
+const placeOf = ({ title, saveName }: Bond): string =>
+  saveName.startsWith(`${title} · `) ? saveName : `${title} · ${saveName}`;
 
 const contactRow = (bond: Bond, isShown: boolean): Markup => html`
   <button type="button" class="wr-session bd-contact" data-key="${bond.id}" data-act="contact" data-id="${bond.id}" aria-pressed="${isShown}">
