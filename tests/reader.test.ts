@@ -29,6 +29,7 @@ const saves = {
   引号: ["他说：“走。”又说：「好。」他问：“谁？”然后（悄悄地），念了《雾》，喊道：「走！」又说「好」。\nHe didn’t go."],
   新客: story(1),
   迟手: ["雾。"],
+  短句: ["雾。"],
 };
 
 const song = {
@@ -118,6 +119,31 @@ test("two stories are written at once, each into its own save, and the text stay
   await read("远岸");
   await arrived("船没有来。");
   expect(await turns().count()).toBe(3);
+});
+
+test("a short reply stands as close to its buttons and to the next turn as others, also while that arrives", async () => {
+  await read("短句");
+  const gaps = () =>
+    page.locator(".wr-tools-line").evaluateAll(all =>
+      all.flatMap(tools => {
+        const next = tools.parentElement?.nextElementSibling;
+        const text = tools.parentElement?.querySelector(".wr-prose > :last-child");
+        if (!next?.checkVisibility() || !text) return [];
+        const { top, bottom } = tools.getBoundingClientRect();
+        const room = [top - text.getBoundingClientRect().bottom, next.getBoundingClientRect().top - bottom];
+        return [room.map(Math.round).join()];
+      }),
+    );
+  for (const [place, action] of ["敲门", "再敲", "等着"].entries()) {
+    const reply = dictate(action);
+    await act(action);
+    reply.write(`没有人应。\n你${action}。`);
+    await arriving(`你${action}。`);
+    const found = await gaps();
+    expect(found).toEqual(Array(place + 1).fill(found[0]));
+    reply.end();
+    await arrived(`你${action}。`);
+  }
 });
 
 test("after a break the words are still there, with what had arrived, and a second try takes its place", async () => {

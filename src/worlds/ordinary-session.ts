@@ -277,6 +277,6 @@ export function keepReading(save: Save, area: HTMLElement, draw: () => void): vo
   const newest = newestTurn(area);
   if (!newest || sunk <= 0) return;
   // The draft has folded, and the end of a short text would follow it down.
-  newest.style.minBlockSize = `${newest.offsetHeight + sunk}px`;
+  newest.style.setProperty("--wr-held", `${newest.offsetHeight + sunk}px`);
   area.scrollTop += sunk;
 }
