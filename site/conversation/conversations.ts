@@ -551,8 +551,8 @@ function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayS
     // Texts that have been worked out stay so.
     texts: hasNewRules ? createDisplayTexts(config.regex_replaces) : state.texts,
     fields: config.pre_chat_form,
-    // From then on the conversation itself knows who the reader is.
-    values: introDone ? {} : { ...blank, ...JSON.parse(recall(sheetKey(place, openId)) ?? "{}") },
+    // Once the form is over, the conversation itself knows who the reader is.
+    values: { ...(introDone ? {} : blank), ...JSON.parse(recall(sheetKey(place, openId)) ?? "{}") },
     model: recall(modelKey(place)) ?? (place.isCharacter ? FIRST_MODEL : answer.model || config.model_name || ""),
     ...(place.isPreview && { world: { ...answer.app, draft_version: answer.preview_version } as WorldApp }),
   };

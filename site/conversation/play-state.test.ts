@@ -15,7 +15,7 @@ import {
   openConversation,
 } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import { chosenModel, createPlay, fillIn, type Play, type PlayState, setDraft } from "./play-state";
+import { chosenModel, createPlay, endIntro, fillIn, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
 import { leave } from "./unsent-line";
 
@@ -161,6 +161,18 @@ test("the filled-in form goes along with a first action by button, as corrected,
   const sent = site.record();
   await sendTurn(play, "点灯");
   expect([play.state.draft, turnsIn(sent)]).toMatchObject(["先看看账", [{ query: "点灯", inputs: { name: "林默" } }]]);
+});
+
+test("a filled-in form can still be corrected, and goes along with a button, after its page was closed", async () => {
+  const first = await visit();
+  change(first, { values: { 名字: "林墨" } });
+  setDraft(first, "名字：林默");
+  endIntro(first);
+  await close(first);
+  const play = await visit();
+  const sent = site.record();
+  await sendTurn(play, "点灯");
+  expect([play.state.draft, turnsIn(sent)]).toMatchObject(["", [{ query: "点灯", inputs: { 名字: "林默" } }]]);
 });
 
 test("words of the page's address stand before what was typed earlier, until they have been sent", async () => {

@@ -351,15 +351,13 @@ export function endIntro(play: Play): void {
   const { openId, introDone, values } = state;
   if (openId && !introDone) {
     remember(introKey(place, openId), "1");
+    // It stands in the draft, where it can be corrected until the story has begun.
+    remember(sheetKey(place, openId), JSON.stringify(values));
     const fields: UnfinishedRequest = { conversation_id: openId, intro_done: true, inputs: values };
     const body = { ...fields, ...placeFields(place) };
-    apiRequest("/conversations/unfinished", { method: "POST", body, keepalive: true }).then(
-      () => remember(sheetKey(place, openId), null),
-      // This page knows it. The next one asks again, with what has been said.
-      () => {
-        remember(introKey(place, openId), null);
-        remember(sheetKey(place, openId), JSON.stringify(values));
-      },
+    // This page knows it. The next one asks again, with what has been said.
+    apiRequest("/conversations/unfinished", { method: "POST", body, keepalive: true }).catch(() =>
+      remember(introKey(place, openId), null),
     );
   }
   change(play, { introDone: true });

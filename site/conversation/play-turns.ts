@@ -4,6 +4,7 @@ import { unixNow } from "../../contract/unix-time";
 import { choiceList, choiceNumber } from "../../story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
+import { remember } from "../requests/page-memory";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { latestOf, lookAfterReply, meetOthers, reloadMessages } from "./conversations";
@@ -11,7 +12,7 @@ import { sheetIn, valuesIn } from "./intro-form";
 import { commitTurn, submitId } from "./message-rows";
 import { renumberedChoices } from "./numbered-choices";
 import { warningOf } from "./offences";
-import { placeFields } from "./play-place";
+import { placeFields, sheetKey } from "./play-place";
 import {
   addToDraft,
   dropStored,
@@ -90,7 +91,10 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   if (isLost) await whileRunning(requestId, () => play.task === task);
   const isStored = !!end || (holds() && (await wasStored(play, requestId)));
   play.sending.delete(openId);
-  if (isStored) play.attempts.delete(attempt);
+  if (isStored) {
+    play.attempts.delete(attempt);
+    remember(sheetKey(place, openId), null);
+  }
   // Elsewhere, nothing is known of a turn that the page has given up. The conversation asks when it is opened again.
   if (!holds()) {
     if (isSame()) void meetOthers(play);
