@@ -89,8 +89,7 @@ export async function readScenes(
   end: number,
   { chat, connectionId, signal, from = 0 }: Reading,
 ): Promise<ScenesRead> {
-  let read = latestPassages(save, from, end, Infinity);
-  if (read.passages.length === 0) return { scenes: [], left: read.left };
+  let read: ReturnType<typeof latestPassages> = { passages: [], left: end };
   const { name } = character;
   const about = aboutPerson(character);
   const system = [
@@ -113,8 +112,10 @@ export async function readScenes(
       { role: "user", content: [lead, ...scenes].filter(Boolean).join("\n\n") },
     ];
   };
+  const question = inAnyRoom(tell);
+  if (read.passages.length === 0) return { scenes: [], left: read.left };
   const maxTokens = 1500 + ROOM_FOR_THOUGHTS;
-  const answer = await chat({ purpose: "bonds", connectionId, signal, maxTokens, ...inAnyRoom(tell) });
+  const answer = await chat({ purpose: "bonds", connectionId, signal, maxTokens, ...question });
   const found = jsonIn(answer) as { scenes?: unknown } | null | undefined;
   const rows = new Map(recordsOf(found?.scenes).map(row => [Number(row.scene), row]));
   const shared = read.passages.filter(({ number }) => rows.has(number));

@@ -66,7 +66,7 @@ inEachHome({ books }, home => {
       ["null", "请输入作品配置对象"],
       ["{", "内容不是有效的 JSON。"],
       ['{"name":"x","config":{"world_book":"灯"}}', "创作配置 world_book 包含无效条目。"],
-      ['{"spec":"chara_card_v2","data":{"name":"x"}}', "请选择创作页导出的作品配置，需包含 config 对象。"],
+      ['{"data":{"name":"x"}}', "请选择创作页导出的作品配置，需包含 config 对象。"],
       ['{"name":"x","config":{},"cover":3}', "封面地址有误。"],
       ['{"name":"x","config":{},"cover":"data:text/html,x"}', "封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。"],
     ] as const;

@@ -12,6 +12,6 @@ test("another work's file leaves this one its mode, and its author unnamed", asy
 
 test("a file without settings is refused, in place of being called brought in", async () => {
   const editor = editorWith();
-  await importWorkConfigFile(editor, new File(['{"spec":"chara_card_v2","data":{"name":"x"}}'], "a.json"));
+  await importWorkConfigFile(editor, new File(['{"data":{"name":"x"}}'], "a.json"));
   expect(editor.state).toMatchObject({ notice: "", error: expect.stringContaining("需包含 config 对象") });
 });

@@ -73,7 +73,7 @@ export async function importJson(
 
 /** The settings in such a file. Pages rely on the kind of each member. */
 export function settingsIn({ config }: Fields): Partial<StudioConfig> {
-  // A character card of another program would come in as an empty work, or change nothing.
+  // Without any, another file would come in as an empty work, or change nothing.
   if (!isRecord(config)) throw new Error("请选择创作页导出的作品配置，需包含 config 对象。");
   const errors = siteConfigErrors(config);
   if (errors.length > 0) throw new Error(errors.join(""));
