@@ -4,7 +4,7 @@ import { IN_CHINESE, inAnyRoom, ONLY_THOUGHTS, REPLY_LATE } from "../contract/ch
 import type { Library, Settings } from "../contract/library";
 import { smallBook, smallSave } from "../story/fixtures";
 import { newest } from "../story/plain-text";
-import { bondMessages, invite, storyMessages } from "../story/world-engine";
+import { bondMessages, bondRequest, invite, storyMessages } from "../story/world-engine";
 import { createModelCalls } from "./model-calls";
 
 const connection = {
@@ -188,6 +188,24 @@ test("what a slow model has written in time goes to whoever takes a cut reply", 
   thoughts = "先想想。";
   db.settings.connections = [{ ...connection, model: "moon-r1" }];
   await expect(calls.chat({ messages, onCut })).rejects.toThrow(REPLY_LATE);
+});
+
+test("somebody with a long character remembers, and knows what was said last, also in a small window", async () => {
+  const bond = invite([], smallSave([{ text: "闻舟解缆。", encounters: ["wen"] }]), "wen");
+  bond.character.description = "雾".repeat(4000);
+  bond.messages = Array.from({ length: 120 }, (_, at) => ({
+    id: `${at}`,
+    role: at % 2 ? "assistant" : "user",
+    text: `${at}。`.padStart(100, "潮"),
+  }));
+  let told = "";
+  const { calls } = shell({}, async ({ messages }) => {
+    told = messages.map(({ content }) => content).join("\n");
+    if (told.length > 7000) throw new Error("本次材料过长，请分段处理。");
+    return answer("记得。");
+  });
+  await calls.chat(bondRequest(bond, "还记得吗？"));
+  for (const known of ["闻舟解缆。", bond.messages.at(-1)?.text]) expect(told).toContain(known);
 });
 
 test("a model forgets nothing for a service that ends every answer early", async () => {

@@ -17,8 +17,8 @@ interface Ending {
 const MOST_ANSWERS = 20;
 
 /**
- * Knows how much each model takes. Whoever writes a request says what it tells in less, and here half of what was too much
- * is told, which leaves the other half for an answer: as often as a service refuses it, and twice after nothing but thoughts.
+ * Knows how much each model takes. Whoever writes a request says what it tells in less, and here about half of what was too
+ * much is told, which leaves the rest for an answer: as often as a service refuses it, and twice after nothing but thoughts.
  */
 export function modelWindows() {
   /** By model. */
@@ -35,7 +35,7 @@ export function modelWindows() {
       // What is always as short says nothing of a window.
       if (!within) return call(all);
       const { asked = 0, written = 0, answersLeft = 0 } = endings.get(model) ?? {};
-      let messages = tell(all, within, answersLeft > 0 ? (asked + written) / 2 : Infinity);
+      let messages = tell(all, within, answersLeft > 0 ? asked + written : Infinity);
       for (let triesLeft = 2; ; ) {
         const length = lengthOf(messages);
         try {
@@ -49,7 +49,7 @@ export function modelWindows() {
           const isTooLong = reason.endsWith(INPUT_TOO_LONG);
           if (!isTooLong && !(reason.endsWith(ONLY_THOUGHTS) && triesLeft-- > 0)) throw error;
           if (isTooLong) noteEnding(model, length);
-          messages = tell(all, within, length / 2);
+          messages = tell(all, within, length);
           if (lengthOf(messages) >= length) throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
         }
       }
@@ -71,11 +71,21 @@ export function modelWindows() {
 
 const NO_ROOM = "模型一次读不下这里的设定和你写的内容，请写短一些、调大它的上下文长度，或换一个模型。";
 
-/** All of a request, or as much of it as has room: how much the rest of it takes shows only in what is told. */
-function tell(all: ModelMessage[], within: (room: number) => ModelMessage[], most: number): ModelMessage[] {
-  let told = all;
-  for (let room = most; room > 1 && lengthOf(told) > most; room *= (0.95 * most) / lengthOf(told)) told = within(room);
-  return told;
+/**
+ * All of a request, or as much of it as leaves half of a window for an answer. Where that half has hardly room for what is
+ * always told, such as who somebody is, a part of the rest goes along too: nobody would remember anything.
+ */
+function tell(all: ModelMessage[], within: (room: number) => ModelMessage[], window: number): ModelMessage[] {
+  if (lengthOf(all) <= window / 2) return all;
+  const least = lengthOf(within(0));
+  const most = Math.max(window / 2, least + (window - least) / 6);
+  // How much the rest of a request takes shows only in what is told.
+  for (let room = most; ; ) {
+    const told = within(room);
+    const length = lengthOf(told);
+    if (length <= most || room <= 1) return told;
+    room *= (0.95 * most) / length;
+  }
 }
 
 const lengthOf = (messages: ModelMessage[]) => messages.reduce((sum, { content }) => sum + content.length, 0);
