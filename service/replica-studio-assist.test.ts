@@ -84,6 +84,25 @@ test("a small model is told less of a long work, first of its entries, and less 
   expect(told.at(-1)?.[1]).toBeLessThan(5);
 });
 
+const long = "雾".repeat(4000);
+const rewrites: [field: string, work: object][] = [
+  ["pre_prompt", { description: long, pre_prompt: `${long}灯下没有影子。` }],
+  ["world", { description: long, pre_prompt: long, world: [{ name: "灯塔", content: "灯下没有影子。" }] }],
+];
+test.each(rewrites)("a small model is told to its end what it is to write anew: %s", async (field, context) => {
+  let told = "";
+  const windows = modelWindows();
+  const { ask } = testService({}, request =>
+    windows.ask("small", request, async messages => {
+      told = messages.map(({ content }) => content).join();
+      if (told.length > 6000) throw new Error("本次材料过长，请分段处理。");
+      return "好。";
+    }),
+  );
+  await ask("POST /studio/ai-chat", { field, context, history: [{ role: "user", content: "把灯塔写得冷一些" }] });
+  expect(told).toContain("灯下没有影子。");
+});
+
 test("a chat offers only what was asked for, and shows the model a form's whole source and how it hands in", async () => {
   const calls: ChatRequest[] = [];
   const service = answering('好的。{"update":{"form_html":"<b>","summary":"x"}}', calls);

@@ -6,7 +6,7 @@ import { type Fields, isFilledText, isRecord, pick, recordsOf, textOf } from "..
 import { toldApart } from "../contract/site-config";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
 import { isCharacterCard } from "../story/book-kind";
-import { endedRecord, jsonIn, newest, startOf, withoutFence } from "../story/plain-text";
+import { endedRecord, jsonIn, newest, startOf, withoutFence, withoutMiddle } from "../story/plain-text";
 import { whatMatters } from "../story/what-matters";
 import { openingOf } from "../story/world-engine";
 import { replicaDraft } from "./replica-studio-drafts";
@@ -166,7 +166,7 @@ async function ask(
     maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
     ...inAnyRoom(room => [
       { role: "system", content: system },
-      { role: "user", content: `已有作品设定：\n${tellWork(work, question?.content, room)}` },
+      { role: "user", content: `已有作品设定：\n${tellWork(work, field, question?.content, room)}` },
       ...newest(asked.slice(-MOST_ASKED, -1), room / 2, one => one.content),
       ...asked.slice(-1),
     ]),
@@ -180,19 +180,26 @@ async function ask(
 }
 
 /**
- * As much of a work as has room. Rows go along whole or not at all: a rewrite of half an entry would lose the other half. Only
- * a form, which comes last, may break off.
+ * As much of a work as has room, for whoever writes a field of it or all. A rewrite of half a text would lose the other half:
+ * what is to be written is told whole, and rows go along whole or not at all. Only a form, which comes last, may break off.
  */
-export function tellWork(work: Fields, asked = "", room = Infinity): string {
-  const most = Math.min(room, LONGEST_WORK);
-  const lists = Object.entries(work).filter((member): member is [string, unknown[]] => Array.isArray(member[1]));
-  const withRows = (isTold: (row: unknown) => boolean) =>
-    Object.fromEntries(lists.map(([name, rows]) => [name, rows.filter(isTold)]));
-  const bare = JSON.stringify({ ...work, ...withRows(() => false), form_html: "" });
+export function tellWork(work: Fields, field: string, asked = "", room = Infinity): string {
+  const isWritten = (name: string) => field === name || (field === "all" && name !== "form_html");
+  const members = Object.entries(work).map(([name, value]): [string, unknown] => [
+    name,
+    typeof value === "string" && !isWritten(name) ? withoutMiddle(value, room / 4, room / 8) : value,
+  ]);
+  const lists = members.filter((member): member is [string, unknown[]] => Array.isArray(member[1]));
+  const withRows = (isTold: (row: unknown) => boolean) => ({
+    ...Object.fromEntries(members),
+    ...Object.fromEntries(lists.map(([name, rows]) => [name, rows.filter(isTold)])),
+  });
+  const bare = JSON.stringify({ ...withRows(() => false), form_html: "" });
   // People stand before entries, and matter to all of them.
   const rows = lists.flatMap(([, list]) => list).reverse();
-  const told = new Set(whatMatters(rows, [asked], most - bare.length, row => `${JSON.stringify(row)},`));
-  return startOf(JSON.stringify({ ...work, ...withRows(row => told.has(row)) }), most);
+  const most = Math.min(room, LONGEST_WORK - bare.length);
+  const told = new Set(whatMatters(rows, [asked], most, row => `${JSON.stringify(row)},`));
+  return startOf(JSON.stringify(withRows(row => told.has(row))), LONGEST_WORK);
 }
 
 /** Only what the model writes about. What can be long comes last, or it would push out the rest. */

@@ -195,7 +195,7 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
         signal: abort.signal,
         ...inAnyRoom(room => [
           { role: "system", content: SYSTEM },
-          { role: "user", content: `作品：\n${tellWork(work, asked, room)}` },
+          { role: "user", content: `作品：\n${tellWork(work, range.value, asked, room)}` },
           ...newest(talk.slice(-8), room / 2, one => one.content),
           question,
         ]),
