@@ -150,6 +150,12 @@ test("in a small window the player's own corrections and what they have pinned g
   expect(told).not.toContain("第30次");
 });
 
+test("of what the player has written at length a small window is told the part that is asked about", () => {
+  const text = `${"雾很大。".repeat(200)}暗语是潮生。${"雾很大。".repeat(200)}`;
+  const memories = [scene(text, { source: "手动补充" })];
+  expect(tellMemories({ character: wen, memories, messages: [] }, ["暗语是什么？"], 900)).toContain("暗语是潮生。");
+});
+
 test("a part of a long scene has no half signs, which services refuse", () => {
   const memories = [scene(`潮${"🌊".repeat(900)}`)];
   const told = tellMemories({ character: wen, memories, messages: [] }, [], 1000);

@@ -17,7 +17,9 @@ export function tellMemories(
   asked: string[],
   room: number,
 ): string {
-  const told = memories.filter(({ excluded }) => !excluded);
+  const told = memories
+    .filter(({ excluded }) => !excluded)
+    .flatMap(memory => (memory.text.length > room / 2 ? piecesOf(memory) : memory));
   const others = whatMatters(
     told.filter(memory => !isScene(memory)),
     asked,
@@ -26,10 +28,7 @@ export function tellMemories(
     isKept,
   );
   // Scenes of before may come along later, and pinned ones stand before all others.
-  const scenes = told
-    .filter(isScene)
-    .toSorted((one, other) => turnOf(one) - turnOf(other))
-    .flatMap(scene => (scene.text.length > room / 2 ? piecesOf(scene) : scene));
+  const scenes = told.filter(isScene).toSorted((one, other) => turnOf(one) - turnOf(other));
   const letters = new Map(messages.map(message => [message.id, message]));
   // Stories call the player 你, and in a talk each calls the other so.
   const said = ({ messageId = "", text, at }: BondMemory) => {
@@ -55,9 +54,9 @@ export function tellMemories(
   ].join("\n");
 }
 
-/** A scene that is too long for a small window can still be told in part. */
-const piecesOf = (scene: BondMemory): BondMemory[] =>
-  (scene.text.match(/.{1,300}(?:[。！？\n]|$)|.{300}/gsu) ?? []).map(text => ({ ...scene, text }));
+/** What is too long for a small window can still be told in part. */
+const piecesOf = (memory: BondMemory): BondMemory[] =>
+  (memory.text.match(/.{1,300}(?:[。！？\n]|$)|.{300}/gsu) ?? []).map(text => ({ ...memory, text }));
 
 const textOf = ({ text }: Pick<BondMemory, "text">) => text;
 
