@@ -44,6 +44,7 @@ test("scenes are told as they were played, and change what was agreed in a talk 
     scene("改到初十，不带灯。", { at: day(4), scene: "第12回合「堤上」" }),
     said("那就初五。", "2"),
     said("带上灯。", "3", { corrected: true }),
+    said("明天带伞。", "3", { corrected: true, at: day(6) }),
     said("初十见。", "5"),
     // An earlier version didn't say when.
     scene("约在初三。", { scene: "第3回合「堤上」" }),
@@ -56,6 +57,8 @@ test("scenes are told as they were played, and change what was agreed in a talk 
     "改到初十，不带灯。",
     "后来说定的事，与别处不同时以此为准，除非后来又改了：",
     expect.stringMatching(/^对方在2026年1月3日.*说：带上灯。$/),
+    // Its 明天 is that of the letter.
+    expect.stringMatching(/^对方在2026年1月3日.*说：明天带伞。（对方在2026年1月6日.*更正过）$/),
     expect.stringMatching(/^对方在2026年1月5日.*说：初十见。$/),
   ]);
   // Somebody may have taken all scenes out.

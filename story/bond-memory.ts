@@ -33,7 +33,9 @@ export function tellMemories(
   // Stories call the player 你, and in a talk each calls the other so.
   const said = ({ messageId = "", text, at }: BondMemory) => {
     const letter = letters.get(messageId);
-    return saidBy(letter?.role === "assistant" ? name : "对方", text, at ?? letter?.at);
+    const line = saidBy(letter?.role === "assistant" ? name : "对方", text, letter?.at ?? at);
+    // Whoever corrects one word of a letter leaves its 明天 as it was.
+    return letter?.at && at ? `${line}（对方在${momentOf(at)}更正过）` : line;
   };
   // What was agreed in a talk may have changed in a scene that was played after it, unless the player insists.
   const sceneAfter = (memory: BondMemory) => {
