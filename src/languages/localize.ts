@@ -1,5 +1,3 @@
-import { settingsLabels } from "./locale-settings";
-
 /** The interface languages in the picker's order, each under its own name. */
 export const locales = new Map([
   ["zh", "简体中文"],
@@ -138,7 +136,11 @@ const sourceOf = (value: string, before: Rewritten | undefined): string =>
   before?.shown === value ? before.source : value;
 
 async function loadLabels(language: string): Promise<Labels> {
-  const [{ en }, regional] = await Promise.all([import("./locale-en"), regionalLabels.get(language)?.()]);
+  const [{ en }, { settingsLabels }, regional] = await Promise.all([
+    import("./locale-en"),
+    import("./locale-settings"),
+    regionalLabels.get(language)?.(),
+  ]);
   return new Map([
     // The one label that the English table leaves out.
     ["系统的减少动态效果设置也会自动生效。", "System reduced-motion preferences are also respected."],
