@@ -564,6 +564,7 @@ export interface Settings {
   /** A language's own name, or empty. */
   generationLanguage: string;
   usage: UsageRecord[];
+  /** The code of one of `uiLanguages`, and "zh" for Chinese. */
   uiLanguage: string;
   /** Per cent. */
   fontScale: number;

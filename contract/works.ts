@@ -6,10 +6,12 @@
  * What pages do with these records stands in `site/works/`; its `creative-work.ts` says where.
  */
 
+import { uiLanguages } from "./languages";
+
 export type WorkKind = "novel" | "comic" | "motion_comic";
 
 /** The languages in which a work can be written, which are those of the interface. */
-export const workLanguageCodes = ["zh-Hans", "en", "fr", "es", "ru", "ar", "de", "ja", "pt", "hi", "ur"];
+export const workLanguageCodes: string[] = uiLanguages.map(({ code }) => code);
 
 export type WorkStatus = "draft" | "pending" | "published" | "rejected";
 

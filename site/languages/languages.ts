@@ -1,22 +1,8 @@
+import { type UiLanguage, uiLanguages } from "../../contract/languages";
 import { recall } from "../requests/page-memory";
 import type { texts as english } from "./en";
 
-/** The languages of the interface, each under its own name, in the order in which they are offered. */
-export const uiLanguages = [
-  { code: "zh-Hans", native: "简体中文", dir: "ltr" },
-  { code: "en", native: "English", dir: "ltr" },
-  { code: "fr", native: "Français", dir: "ltr" },
-  { code: "es", native: "Español", dir: "ltr" },
-  { code: "ru", native: "Русский", dir: "ltr" },
-  { code: "ar", native: "العربية", dir: "rtl" },
-  { code: "de", native: "Deutsch", dir: "ltr" },
-  { code: "ja", native: "日本語", dir: "ltr" },
-  { code: "pt", native: "Português", dir: "ltr" },
-  { code: "hi", native: "हिन्दी", dir: "ltr" },
-  { code: "ur", native: "اردو", dir: "rtl" },
-] as const;
-
-export type UiLanguage = (typeof uiLanguages)[number]["code"];
+export { type UiLanguage, uiLanguages } from "../../contract/languages";
 
 /** What one language says, by tables. English has every text, and the compiler asks the others for the same. */
 export type LanguageTexts = {

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { type LanguageTexts, normalizeUiLanguage, uiDirection } from "./languages";
 import { authText, languageFiles, loadLanguage, realmText, titleText, translateUi } from "./site-texts";
@@ -51,9 +52,12 @@ const named = (tables: Partial<LanguageTexts>) =>
     Object.entries(texts).map(([key, text]): [name: string, text: string] => [`${table}/${key}`, text]),
   );
 const inChinese = new Map(named(chinese));
+/** What shows before any script has come. */
+const splash = readFileSync("site/web/index.html", "utf8");
 test.each(Object.entries(languageFiles))(
   "%s has words everywhere, with the Chinese placeholders",
-  async (_code, read) => {
+  async (code, read) => {
+    expect(splash).toContain(`<p lang="${code}"`);
     for (const [name, text] of named((await read()).texts)) {
       expect(text.trim(), name).not.toBe("");
       expect(placeholders(text), name).toEqual(placeholders(inChinese.get(name)));

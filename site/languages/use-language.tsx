@@ -14,7 +14,7 @@ import { initialUiLanguage, LANGUAGE, normalizeUiLanguage, type UiLanguage, uiDi
 import { isLoaded, loadLanguage, type TextValues, translateUi } from "./site-texts";
 
 interface Language {
-  /** One of the eleven codes. */
+  /** One of the codes of `uiLanguages`. */
   lang: string;
   /** In which its lines run. */
   dir: "ltr" | "rtl";

@@ -1,3 +1,4 @@
+import type { UiLanguage } from "../../contract/languages";
 import { readRows } from "./locale-rows";
 
 /** Empty for Chinese, and for a language that nobody has written. */
@@ -90,6 +91,6 @@ const labels = new Map(
 请选择同一分支中与对方亲历的片段，并核对拟带入的事实。|Choose scenes of this branch that you lived through together, and check what they tell.|Choisissez dans cette branche les scènes vécues ensemble, et vérifiez ce qu’elles racontent.|Elige escenas de esta rama vividas en común y revisa lo que cuentan.|Выберите сцены этой ветки, которые вы пережили вместе, и проверьте, о чём в них говорится.|اختر من هذا الفرع المشاهد التي عشتماها معًا، وراجع ما ترويه.|Wähle Szenen dieses Zweigs, die ihr zusammen erlebt habt, und prüfe, was sie erzählen.|同じ分岐でふたりが体験した場面を選び、内容を確かめてください。|Escolha cenas deste ramo que vocês viveram juntos e confira o que elas contam.|इसी शाखा के वे दृश्य चुनें जो आप दोनों ने साथ जिए, और उनकी बातें जाँच लें।|اسی شاخ کے وہ مناظر منتخب کریں جو آپ دونوں نے ساتھ گزارے، اور ان کی باتیں جانچ لیں۔
 加入共同记忆|Add to shared memories|Ajouter aux souvenirs partagés|Añadir a los recuerdos compartidos|Добавить в общие воспоминания|إضافة إلى الذكريات المشتركة|Zu den gemeinsamen Erinnerungen hinzufügen|ふたりの記憶に加える|Adicionar às memórias compartilhadas|साझा यादों में जोड़ें|مشترکہ یادوں میں شامل کریں
 不写入资料引用，例如 [S1:L2]|Leave out source citations such as [S1:L2]|Sans les renvois aux sources, comme [S1:L2]|Sin las citas de las fuentes, como [S1:L2]|Без ссылок на источники, например [S1:L2]|من دون الإحالات إلى المصادر، مثل [S1:L2]|Ohne Quellenverweise wie [S1:L2]|[S1:L2] などの出典表示を含めない|Sem as citações das fontes, como [S1:L2]|[S1:L2] जैसे स्रोत-संदर्भ न लिखें|[S1:L2] جیسے ماخذ کے حوالے شامل نہ کریں`,
-    ),
+    ) satisfies Record<Exclude<UiLanguage, "zh-Hans">, unknown>,
   ),
 );

@@ -1,17 +1,7 @@
-/** The interface languages in the picker's order, each under its own name. */
-export const locales = new Map([
-  ["zh", "简体中文"],
-  ["en", "English"],
-  ["fr", "Français"],
-  ["es", "Español"],
-  ["ru", "Русский"],
-  ["ar", "العربية"],
-  ["de", "Deutsch"],
-  ["ja", "日本語"],
-  ["pt", "Português"],
-  ["hi", "हिन्दी"],
-  ["ur", "اردو"],
-]);
+import { type UiLanguage, uiLanguages } from "../../contract/languages";
+
+/** The names of the languages by the code that the settings keep, in the picker's order. */
+export const locales = new Map(uiLanguages.map(({ code, native }) => [code === "zh-Hans" ? "zh" : code, native]));
 
 type Labels = Map<string, string>;
 
@@ -19,17 +9,17 @@ type Labels = Map<string, string>;
 const west = async () => (await import("./locale-west")).west;
 const central = async () => (await import("./locale-central")).central;
 const east = async () => (await import("./locale-east")).east;
-const regionalLabels = new Map<string, () => Promise<Labels>>([
-  ["fr", async () => (await west()).fr],
-  ["es", async () => (await west()).es],
-  ["pt", async () => (await west()).pt],
-  ["de", async () => (await central()).de],
-  ["ru", async () => (await central()).ru],
-  ["ar", async () => (await central()).ar],
-  ["ja", async () => (await east()).ja],
-  ["hi", async () => (await east()).hi],
-  ["ur", async () => (await east()).ur],
-]);
+const regionalLabels: Record<Exclude<UiLanguage, "zh-Hans" | "en">, () => Promise<Labels>> = {
+  fr: async () => (await west()).fr,
+  es: async () => (await west()).es,
+  pt: async () => (await west()).pt,
+  de: async () => (await central()).de,
+  ru: async () => (await central()).ru,
+  ar: async () => (await central()).ar,
+  ja: async () => (await east()).ja,
+  hi: async () => (await east()).hi,
+  ur: async () => (await east()).ur,
+};
 
 /** What authors, readers and models wrote stays as it is. */
 const CONTENT = `script, style, textarea, pre, code, [translate=no], [contenteditable=true], .wr-prose, blockquote,
@@ -139,7 +129,7 @@ async function loadLabels(language: string): Promise<Labels> {
   const [{ en }, { settingsLabels }, regional] = await Promise.all([
     import("./locale-en"),
     import("./locale-settings"),
-    regionalLabels.get(language)?.(),
+    new Map(Object.entries(regionalLabels)).get(language)?.(),
   ]);
   return new Map([
     // The one label that the English table leaves out.

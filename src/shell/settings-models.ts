@@ -1,4 +1,5 @@
 import { type Chat, ROOM_FOR_THOUGHTS } from "../../contract/chat";
+import { uiLanguages } from "../../contract/languages";
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
 import { asDanger, whileResting } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
@@ -23,19 +24,7 @@ const media: [kind: MediaModelKind, service: string, model: string][] = [
 ];
 
 /** Languages under their own names, by which models know them too. */
-const languages = [
-  "中文",
-  "English",
-  "Français",
-  "Español",
-  "Русский",
-  "العربية",
-  "Deutsch",
-  "日本語",
-  "Português",
-  "हिन्दी",
-  "اردو",
-];
+const languages = uiLanguages.map(({ code, native }) => (code === "zh-Hans" ? "中文" : native));
 
 export function showModels(page: HTMLElement, ctx: PageContext): void {
   const { connections, routes, mediaModels, generationLanguage } = ctx.db.settings;

@@ -1,5 +1,6 @@
 import type { DesktopBridge, ReplicaInput } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
+import { uiLanguages } from "../../contract/languages";
 import type { Book, Library, Settings } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
 import { isRecords } from "../../contract/loose-values";
@@ -231,7 +232,7 @@ function applyPreferences(settings: Settings, desktop: DesktopBridge): Promise<v
   spreadAppearance(settings);
   const root = document.documentElement;
   root.lang = uiLanguage === "zh" ? "zh-CN" : uiLanguage;
-  root.dir = uiLanguage === "ar" || uiLanguage === "ur" ? "rtl" : "ltr";
+  root.dir = uiLanguages.find(({ code }) => code === uiLanguage)?.dir ?? "ltr";
   if (muted) speechSynthesis.cancel();
   const calls = [desktop.setMuted(!!muted), desktop.zoom((Number(fontScale) || 100) / 100)];
   for (const call of calls) call.catch(console.error);
