@@ -34,7 +34,6 @@ export interface MainWindow {
 }
 
 export const MAIN_WINDOW = { title: "澜庭汐屿", width: 1440, height: 940 };
-const CRASH_PAUSE_MS = 20_000;
 /** What is being written is saved more often. */
 const QUIET_MS = 60_000;
 
@@ -49,7 +48,6 @@ export function createMainWindow(platform: Platform): MainWindow {
   const opened = new Promise<boolean>(resolve => {
     setOpened = resolve;
   });
-  let lastCrash = 0;
   const bindReaderWindow = createReaderWindows(platform);
   const ipc = checkedChannels(platform, () => main);
 
@@ -74,10 +72,8 @@ export function createMainWindow(platform: Platform): MainWindow {
     for (const listener of goingListeners) listener();
   }
 
-  /** The page starts again with the library as it was saved. One that crashes at once would do so for ever. */
-  async function reopen(window: AppWindow): Promise<void> {
-    const isRepeated = Date.now() - lastCrash < CRASH_PAUSE_MS;
-    lastCrash = Date.now();
+  /** The page starts again with the library as it was saved. */
+  async function reopen(window: AppWindow, isRepeated: boolean): Promise<void> {
     const box = {
       message: "页面再次意外停止",
       detail: "已保存的资料都在。可以重新打开页面，或者先退出。",
@@ -147,9 +143,9 @@ export function createMainWindow(platform: Platform): MainWindow {
       bindReaderWindow(window, url => url === HOME);
       window.on("close", () => void askToClose(window));
       window.on("navigating", pageGoes);
-      window.on("crashed", () => {
+      window.on("crashed", isRepeated => {
         pageGoes();
-        void reopen(window).catch(console.error);
+        void reopen(window, isRepeated).catch(console.error);
       });
       window.on("closed", () => {
         setOpened(false);

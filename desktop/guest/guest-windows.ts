@@ -50,7 +50,6 @@ interface OpenSite {
 
 /** The window key of the catalogue, by which the storage of the studio has always been named. */
 const STUDIO_KEY = "/studio#";
-const CRASH_PAUSE_MS = 20_000;
 /** Names the conversation that a play window is opened for. */
 const SAVE_QUERY = "desktopSave";
 
@@ -169,13 +168,8 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
     if (isPlay) parts.bindReaderWindow(window, address => address.startsWith(`${GUEST_ORIGIN}/play/`));
     window.on("close", () => void closeWithOwned(guest).catch(console.error));
     window.on("navigated", () => enlarge(guest));
-    let lastCrash = 0;
-    window.on("crashed", () => {
-      // The page starts again with what it has kept. One that crashes at once would do so for ever.
-      const isRepeated = Date.now() - lastCrash < CRASH_PAUSE_MS;
-      lastCrash = Date.now();
-      (isRepeated ? window.destroy() : window.load(window.url)).catch(() => {});
-    });
+    // The page starts again with what it has kept.
+    window.on("crashed", isRepeated => void (isRepeated ? window.destroy() : window.load(window.url)).catch(() => {}));
     window.on("popup", address => {
       // The page sees only that no window has appeared.
       if (address) open(address, sessionInfo, window).catch(() => {});

@@ -142,7 +142,8 @@ export interface WindowEvents {
   /** The user wants to close the window, and askBeforeClose has kept it open. */
   close: [];
   closed: [];
-  crashed: [];
+  /** A page that crashes again at once would do so for ever. */
+  crashed: [isRepeated: boolean];
   /** The main frame starts another document; a reload counts. */
   navigating: [];
   /** The main frame shows another document. */

@@ -17,6 +17,7 @@ import type { SchemeListener } from "./schemes";
 import type { AppWindow, WindowEvents, WindowOptions } from "./types";
 
 const HANGING_TIME_MS = 3000;
+const CRASH_PAUSE_MS = 20_000;
 /** What a page still stores while it goes would be lost with a crash, and a busy machine takes its time for it. */
 const CLOSING_TIME_MS = 8000;
 const BACKGROUND = { r: 21, g: 25, b: 28, a: 1 };
@@ -72,6 +73,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     .catch(() => middleOfScreen(page, options)); // the blank page was left before it answered
   centre.catch(() => {}); // the window has closed
   let isMuted = false;
+  let lastCrash = 0;
   /** Further attempts to leave, while the user still thinks about the first one, are the same question. */
   let leavingQuestion: Promise<boolean> | undefined;
 
@@ -193,8 +195,10 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     emit("closed");
   });
   page.on("Inspector.targetCrashed", () => {
-    if (isClosing) closePage();
-    else emit("crashed");
+    if (isClosing) return closePage();
+    const isRepeated = Date.now() - lastCrash < CRASH_PAUSE_MS;
+    lastCrash = Date.now();
+    emit("crashed", isRepeated);
   });
   page.on("Page.windowOpen", ({ url }) => emit("popup", schemes.toLogical(url)));
   page.on("Page.javascriptDialogOpening", ({ type }) => {
