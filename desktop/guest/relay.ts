@@ -20,7 +20,7 @@ export interface Relay {
   dispatch(guest: Guest, req: ReplicaRequest["req"], signal: AbortSignal): Promise<SchemeReply>;
   /** Takes an answer of the main window's page, or a step of one. */
   complete(reply: unknown): void;
-  /** Gives up what a guest window has asked. */
+  /** The guest is gone: gives up what it has asked, and tells the main window's page. */
   abandon(guest: Guest): void;
   /** The main window's page is gone and can't answer any more. New requests wait for the next one. */
   suspend(): void;
@@ -99,7 +99,10 @@ export function createRelay(tell: (channel: string, payload: unknown) => void): 
       if (error === undefined) request.succeed(data);
       else request.fail(isFailureStatus(status) ? status : 400, String(error));
     },
-    abandon: guest => giveUpAll("作品窗口已关闭。", guest),
+    abandon(guest) {
+      giveUpAll("作品窗口已关闭。", guest);
+      tell("replica:closed", guest.id);
+    },
     suspend() {
       giveUpAll("主窗口正在重新载入，请稍后再试。");
       waiting ??= [];

@@ -13,7 +13,7 @@ import { newerFields, type ReaderPreferences } from "./reader-preferences";
 import type { Guest, Relay } from "./relay";
 import { readBody } from "./request-body";
 
-interface SiteParts {
+export interface SiteParts {
   appRoot: string;
   dataFolder: string;
   relay: Relay;
