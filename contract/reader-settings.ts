@@ -1,17 +1,22 @@
 import { isRecord, numberOf } from "./loose-values";
 
-/** How one book's play windows look, and what a reader keeps for them. The host keeps a record for each book. */
-export interface ReaderSettings {
+/** What can be switched, as it stands until a reader does. */
+const usual = {
   /** The book's pictures lie behind the story. */
-  background: boolean;
-  customBubbles: boolean;
+  background: true,
+  customBubbles: false,
+  toolbar: true,
+  /** The buttons for a message stand under it. */
+  messageActions: true,
+  /** Replies are shown while they are written. */
+  streaming: true,
+};
+export const readerSwitches = Object.keys(usual) as (keyof typeof usual)[];
+
+/** How one book's play windows look, and what a reader keeps for them. The host keeps a record for each book. */
+export interface ReaderSettings extends Record<keyof typeof usual, boolean> {
   /** Per cent, 0 to 100; only with `customBubbles`. */
   opacity: number;
-  toolbar: boolean;
-  /** The buttons for a message stand under it. */
-  messageActions: boolean;
-  /** Replies are shown while they are written. */
-  streaming: boolean;
   /** The reader's own style sheet for this book. */
   css: string;
   /** In the order in which they were made. */
@@ -49,13 +54,11 @@ export interface ReaderPatch extends ReaderChange {
 export function readReaderSettings(stored: unknown): ReaderSettings {
   const record = isRecord(stored) ? stored : {};
   const { opacity, css, commands } = record;
+  const switches = { ...usual };
+  for (const name of readerSwitches) if (typeof record[name] === "boolean") switches[name] = record[name];
   return {
-    background: record.background !== false,
-    customBubbles: record.customBubbles === true,
+    ...switches,
     opacity: Number.isFinite(opacity) ? Math.min(100, Math.max(0, Math.round(numberOf(opacity)))) : 90,
-    toolbar: record.toolbar !== false,
-    messageActions: record.messageActions !== false,
-    streaming: record.streaming !== false,
     css: typeof css === "string" ? css : "",
     commands: Array.isArray(commands) ? commands.filter(isCommand) : [],
   };

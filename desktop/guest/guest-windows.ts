@@ -11,7 +11,7 @@ import { readerPreferences } from "./reader-preferences";
 import { createRelay, type Guest } from "./relay";
 import { type SiteParts, serveSite } from "./site-scheme";
 
-interface GuestWindowParts extends Omit<MainWindow, "open">, Omit<SiteParts, "relay" | "preferences"> {
+interface GuestWindowParts extends Omit<MainWindow, "open">, Omit<SiteParts, "relay" | "settingsOf"> {
   platform: Platform;
   desktop: Desktop;
 }
@@ -36,7 +36,7 @@ interface OpenSite {
 export function registerGuestWindows(parts: GuestWindowParts): void {
   const { ipc, mainWindow } = parts;
   const relay = createRelay((channel, payload) => mainWindow()?.tell(channel, payload));
-  const { guests, open } = createGuestWindows({ ...parts, relay, preferences: readerPreferences(parts.dataFolder) });
+  const { guests, open } = createGuestWindows({ ...parts, relay, settingsOf: readerPreferences(parts.dataFolder) });
 
   ipc.handle("replica:reply", (_request, reply) => relay.complete(reply));
   ipc.handle("replica:tell", (_request, news) => {

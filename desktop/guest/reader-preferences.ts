@@ -1,16 +1,15 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isFilledText, isRecord, isText, isWhole } from "../../contract/loose-values";
-import { LONGEST_READER_CSS, type ReaderCommand, type ReaderSettings } from "../../contract/reader-settings";
+import { LONGEST_READER_CSS, type ReaderSettings, readerSwitches } from "../../contract/reader-settings";
 import { atomicWrite } from "../atomic-write";
 import { sha256 } from "../sha256";
 
 /** What was ever changed. Absent members stand for the page's own defaults. */
 type Stored = Partial<ReaderSettings>;
+type Commands = ReaderSettings["commands"];
 
 export type ReaderPreferences = (book: string, patch?: Record<string, unknown>) => Promise<Stored>;
-
-const switches = ["background", "customBubbles", "toolbar", "messageActions", "streaming"] as const;
 
 /** One small file for each book, shared by all its windows. Gives the settings, with a patch those after the change. */
 export function readerPreferences(dataFolder: string): ReaderPreferences {
@@ -49,17 +48,14 @@ async function readSettings(path: string): Promise<Stored> {
 }
 
 function applyPatch(settings: Stored, patch: Record<string, unknown>): void {
-  for (const name of switches) {
-    const value = patch[name];
-    if (typeof value === "boolean") settings[name] = value;
-  }
+  for (const name of readerSwitches) if (typeof patch[name] === "boolean") settings[name] = patch[name];
   if (isWhole(patch.opacity, 0, 100)) settings.opacity = patch.opacity as number;
   if (isText(patch.css, LONGEST_READER_CSS)) settings.css = patch.css;
   if (patch.put !== undefined || patch.remove !== undefined)
     settings.commands = changeCommands(settings.commands ?? [], patch);
 }
 
-function changeCommands(commands: ReaderCommand[], { put, remove }: Record<string, unknown>): ReaderCommand[] {
+function changeCommands(commands: Commands, { put, remove }: Record<string, unknown>): Commands {
   const id = commandId({ put, remove });
   if (typeof id !== "string" || !/^[\w-]{1,80}$/.test(id)) throw new Error("无效的指令编号。");
   if (put === undefined) return commands.filter(command => command.id !== id);
@@ -84,7 +80,7 @@ export function newerFields(
 ): Record<string, unknown> {
   const order = change.order as number;
   const kept: Record<string, unknown> = {};
-  for (const name of [...switches, "opacity", "css", "put", "remove"]) {
+  for (const name of [...readerSwitches, "opacity", "css", "put", "remove"]) {
     if (!Object.hasOwn(change, name)) continue;
     const slot = name === "put" || name === "remove" ? `command:${commandId(change)}` : name;
     const key = `${page}:${slot}`;

@@ -43,7 +43,7 @@ function openSite(sessionInfo: Guest["sessionInfo"] = {}) {
     );
   });
   const dataFolder = join(folder, "data");
-  const parts = { appRoot: join(folder, "app"), dataFolder, relay, preferences: readerPreferences(dataFolder) };
+  const parts = { appRoot: join(folder, "app"), dataFolder, relay, settingsOf: readerPreferences(dataFolder) };
   const storedMedia = serveStoredMedia(() => `data:image/webp;base64,${picture.toString("base64")}`);
   const site = serveSite({ ...parts, storedMedia }, guest);
   return async (line: string, { body = "", headers = {} }: { body?: string | Buffer; headers?: object } = {}) => {

@@ -17,7 +17,7 @@ export interface SiteParts {
   appRoot: string;
   dataFolder: string;
   relay: Relay;
-  preferences: ReaderPreferences;
+  settingsOf: ReaderPreferences;
   /** The library's own. */
   storedMedia: StoredMedia;
 }
@@ -37,7 +37,7 @@ const sharedFile =
   /^assets\/(?:(?:mist-harbor|observatory|dunes|sky|jacket-(?:city|nocturne|orchard|river|tide))\.webp|app\.png|fonts\/.+)$/;
 
 /** Everything that one guest window can load or ask. What it holds goes with the window. */
-export function serveSite({ appRoot, dataFolder, relay, preferences, storedMedia }: SiteParts, guest: Guest) {
+export function serveSite({ appRoot, dataFolder, relay, settingsOf, storedMedia }: SiteParts, guest: Guest) {
   const frames = createFrames();
   /** The newest change of reader settings that each of the window's pages has made. */
   const settingsSeen = new Map<string, number>();
@@ -60,14 +60,14 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedMedia
     if (!/^[\w.-]{1,1024}$/.test(scope) || (routeId && scope !== routeId)) return failure(403, "作品不匹配。");
     // The studio's windows show previews of many works.
     const book = bookId || idOfRoute(scope);
-    if (method === "GET") return json(await preferences(book));
+    if (method === "GET") return json(await settingsOf(book));
     if (method !== "PATCH") return failure(405, "不支持的请求。");
     const change: unknown = JSON.parse((await body(MAX_SETTINGS_BYTES)).toString());
     const { client, order } = isRecord(change) ? change : {};
     const isPage = typeof client === "string" && /^[\da-f-]{36}$/i.test(client);
     if (!isRecord(change) || !isPage || !isWhole(order, 1, Number.MAX_SAFE_INTEGER))
       return failure(400, "阅读设置版本无效。");
-    return json(await preferences(book, newerFields(change, `${client}:${scope}`, settingsSeen)));
+    return json(await settingsOf(book, newerFields(change, `${client}:${scope}`, settingsSeen)));
   }
 
   /** A picture that belongs to a reply of the story, for pages that show it by its address. */

@@ -29,7 +29,7 @@ const host = serveSite(
   {
     appRoot: folder,
     dataFolder: folder,
-    preferences: readerPreferences(folder),
+    settingsOf: readerPreferences(folder),
     relay: createRelay(() => {}),
     storedMedia: () => undefined,
   },
