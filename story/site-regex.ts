@@ -1,7 +1,7 @@
 import type { WorkConfig } from "../contract/site-config";
 
 /** An author's replacement rule that is switched on and within its limits. */
-export interface RegexRule {
+export interface AppliedRule {
   pattern: string;
   replacement?: string;
   /** Only i, m, s and u take effect. */
@@ -24,8 +24,8 @@ const fullBudget = (): RewriteBudget => ({ characters: 1_000_000 });
 /** The site's own templates use these two in nearly every book. */
 const cataloguePatterns = ["【状态】\\s*", "(^|[|｜])(\\s*)(名字|性别|年龄)\\s*[:：]"];
 
-export function rulesFor(config: WorkConfig | null | undefined, target: RewriteTarget): RegexRule[] {
-  const rules: RegexRule[] = [];
+export function rulesFor(config: WorkConfig | null | undefined, target: RewriteTarget): AppliedRule[] {
+  const rules: AppliedRule[] = [];
   for (const row of config?.regex_replaces ?? []) {
     const { pattern, replacement = "", flags = "" } = row;
     const applies = row.display_only
@@ -38,7 +38,7 @@ export function rulesFor(config: WorkConfig | null | undefined, target: RewriteT
 }
 
 /** Applies every rule, however slow its pattern is. A rule that fails leaves the text to the next one. */
-export function rewriteText(text: string, rules: RegexRule[]): string {
+export function rewriteText(text: string, rules: AppliedRule[]): string {
   const budget = fullBudget();
   return rules.reduce((current, rule) => applyRule(current, rule, budget), text);
 }
@@ -47,7 +47,7 @@ export function rewriteText(text: string, rules: RegexRule[]): string {
  * Applies the rules that can't hold up the page. The result is incomplete when others remain: those with slow
  * patterns, and whatever a book with too many rules couldn't finish in time.
  */
-export function rewriteQuickly(text: string, rules: RegexRule[]): { text: string; complete: boolean } {
+export function rewriteQuickly(text: string, rules: AppliedRule[]): { text: string; complete: boolean } {
   const deadline = performance.now() + 50;
   const budget = { ...fullBudget(), deadline };
   let complete = true;
@@ -66,7 +66,7 @@ export interface RuleTrial {
   text: string;
 }
 
-export function tryRule(text: string, { pattern, replacement = "" }: RegexRule): RuleTrial {
+export function tryRule(text: string, { pattern, replacement = "" }: AppliedRule): RuleTrial {
   const regex = ruleRegex({ pattern });
   const [first, ...others] = text.matchAll(regex);
   const groups = first ? Array.from(first, group => group ?? null).slice(1) : [];
@@ -79,7 +79,7 @@ export function tryRule(text: string, { pattern, replacement = "" }: RegexRule):
 }
 
 /** Work for a thread: all rules on a text, or a single one that its author is trying. */
-export type RegexTask = { text: string } & ({ rules: RegexRule[] } | { rule: RegexRule });
+export type RegexTask = { text: string } & ({ rules: AppliedRule[] } | { rule: AppliedRule });
 
 /** What stands behind a thread: it says null when it begins, and then the answer. */
 export function answerTask(task: RegexTask, tell: (message: string | RuleTrial | null) => void): void {
@@ -87,7 +87,7 @@ export function answerTask(task: RegexTask, tell: (message: string | RuleTrial |
   tell("rule" in task ? tryRule(task.text, task.rule) : rewriteText(task.text, task.rules));
 }
 
-function applyRule(text: string, rule: RegexRule, budget: RewriteBudget): string {
+function applyRule(text: string, rule: AppliedRule, budget: RewriteBudget): string {
   try {
     return boundedReplace(text, ruleRegex(rule), rule.replacement ?? "", budget);
   } catch {
@@ -95,12 +95,12 @@ function applyRule(text: string, rule: RegexRule, budget: RewriteBudget): string
   }
 }
 
-export function ruleRegex({ pattern, flags = "" }: RegexRule): RegExp {
+export function ruleRegex({ pattern, flags = "" }: AppliedRule): RegExp {
   return new RegExp(pattern, `g${[..."imsu"].filter(flag => flags.includes(flag)).join("")}`);
 }
 
 /** A text without special characters, or a catalogue pattern. With line anchors the latter would be quadratic. */
-const isQuick = ({ pattern, flags = "" }: RegexRule): boolean =>
+const isQuick = ({ pattern, flags = "" }: AppliedRule): boolean =>
   !/[.*+?^${}()|[\]\\]/.test(pattern) || (cataloguePatterns.includes(pattern) && !flags.includes("m"));
 
 /** Replaces every match, or fails when the replacements would insert more than the budget allows. */

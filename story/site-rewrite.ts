@@ -1,6 +1,6 @@
 import type { WorkConfig } from "../contract/site-config";
 import {
-  type RegexRule,
+  type AppliedRule,
   type RegexTask,
   type RewriteTarget,
   type RuleTrial,
@@ -33,7 +33,7 @@ export async function rewriteSiteText(
 }
 
 /** What a rule that is being written makes of a text. It may be as slow as any. */
-export const tryRuleSafely = (text: string, rule: RegexRule, signal: AbortSignal): Promise<RuleTrial> =>
+export const tryRuleSafely = (text: string, rule: AppliedRule, signal: AbortSignal): Promise<RuleTrial> =>
   inThread({ text, rule }, signal);
 
 async function inThread<Answer>(
