@@ -589,3 +589,15 @@ export interface Settings {
   /** Other modules keep records of their own here. */
   [field: string]: unknown;
 }
+
+/** As they stand until somebody changes them. */
+export const firstSettings = (): Settings => ({
+  connections: [],
+  routes: {},
+  reduceMotion: false,
+  fontScale: 100,
+  autoBackup: true,
+  uiLanguage: "zh",
+  generationLanguage: "",
+  usage: [],
+});

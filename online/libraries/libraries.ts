@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { MediaWish, ModelChunk } from "../../contract/bridge";
 import { nameOfStoredMedium, type StreamEvent } from "../../contract/guest";
-import type { Draft, Library, ModelConnection, Save, Settings } from "../../contract/library";
+import { type Draft, firstSettings, type Library, type ModelConnection, type Save } from "../../contract/library";
 import { validate } from "../../contract/library-check";
 import { type Fields, textOf } from "../../contract/loose-values";
 import type { ExportedNovel } from "../../contract/novel";
@@ -72,16 +72,6 @@ export function libraryOf(site: LibraryRecords, user: User, kind: Holding["kind"
 }
 
 function openLibrary(site: LibraryRecords, user: User, kind: Holding["kind"]): Holding {
-  const settings: Settings = {
-    connections: [],
-    routes: {},
-    generationLanguage: "",
-    usage: [],
-    uiLanguage: "",
-    fontScale: 100,
-    reduceMotion: false,
-    autoBackup: false,
-  };
   const db: Library = {
     books: [],
     drafts: [],
@@ -89,7 +79,7 @@ function openLibrary(site: LibraryRecords, user: User, kind: Holding["kind"]): H
     saves: kind === "shelf" ? earlierSaves(site, user) : [],
     bonds: [],
     office: {},
-    settings,
+    settings: firstSettings(),
   };
   addEarlierArchives(db);
   if (kind === "works") whenPublished(db, () => handInNewest(site, user, db));

@@ -1,7 +1,7 @@
 import type { DesktopBridge, ReplicaInput } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
 import { uiLanguages } from "../../contract/languages";
-import type { Book, Library, Settings } from "../../contract/library";
+import { type Book, firstSettings, type Library, type Settings } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
 import { isRecords } from "../../contract/loose-values";
 import { applyAppearance, spreadAppearance } from "../../kit/appearance";
@@ -41,17 +41,6 @@ interface ShellParts {
 }
 
 const LONGEST_WAIT_MS = 300;
-
-const defaults = {
-  connections: [],
-  routes: {},
-  reduceMotion: false,
-  fontScale: 100,
-  autoBackup: true,
-  uiLanguage: "zh",
-  generationLanguage: "",
-  usage: [],
-} satisfies Partial<Settings>;
 
 export async function boot(parts: ShellParts): Promise<void> {
   try {
@@ -207,7 +196,7 @@ async function openLibrary({ desktop, seedBooks }: ShellParts, tell: (told: Told
   const link = createLibraryLink(desktop, renamePictures, tell);
   const { db: stored, initialCatalog, ...info } = await link.load();
   const db = stored ?? firstLibrary(seedBooks, initialCatalog);
-  db.settings = { ...structuredClone(defaults), ...db.settings, appVersion: info.version } as Settings;
+  db.settings = { ...firstSettings(), ...db.settings, appVersion: info.version };
   // Nothing has checked it, and every reply is booked in it.
   if (!isRecords(db.settings.usage)) db.settings.usage = [];
   const queue = createSaveQueue(
