@@ -271,32 +271,6 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     }
   }
 
-  const files = {
-    async world() {
-      const text = await packWorld(await portableWorld(edition(ctx.db.books, book).world));
-      const isSaved = await ctx.api.saveText({
-        name: `${fileName(book.title)}.ltworld`,
-        text,
-        extensions: ["ltworld"],
-      });
-      return isSaved ? "角色世界书已导出" : "";
-    },
-    async site() {
-      const text = JSON.stringify(await withEmbeddedMedia(cardConfig(draft)), null, 2);
-      const isSaved = await ctx.api.saveText({ name: `${fileName(book.title)}.json`, text, extensions: ["json"] });
-      if (!isSaved) return "";
-      return text.length > MAX_CONFIG_LENGTH
-        ? "已导出，但配置超过 32 MiB，导入时会被拒绝。请换用较小的图片，或导出世界书。"
-        : "网站角色卡配置已导出";
-    },
-    async publish() {
-      const { world, isOnShelf } = edition(ctx.db.books, book);
-      await publishEdition(ctx, draft, world);
-      book.version = world.version;
-      await ctx.save(draft, "book");
-      return isOnShelf ? "这个版本已在角色卡库中。" : "已发布到vozi → 角色卡库。";
-    },
-  };
   runActs(ctx, box, {
     try(_id, button) {
       const { text } = greetingOf(book);
@@ -307,9 +281,9 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
         say(failureText(error), true);
       }
     },
-    site: () => use(files.site),
-    world: () => use(files.world),
-    publish: () => use(files.publish),
+    site: () => use(() => exportConfig(ctx, draft, book)),
+    world: () => use(() => exportWorld(ctx, book)),
+    publish: () => use(() => publish(ctx, draft, book)),
   });
 
   box.addEventListener("input", ({ target }) => {
@@ -341,6 +315,29 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   });
   listVoices();
   showFace();
+}
+
+async function exportWorld({ api, db }: PageContext, book: Book): Promise<string> {
+  const text = await packWorld(await portableWorld(edition(db.books, book).world));
+  const isSaved = await api.saveText({ name: `${fileName(book.title)}.ltworld`, text, extensions: ["ltworld"] });
+  return isSaved ? "角色世界书已导出" : "";
+}
+
+async function exportConfig({ api }: PageContext, draft: Draft, { title }: Book): Promise<string> {
+  const text = JSON.stringify(await withEmbeddedMedia(cardConfig(draft)), null, 2);
+  const isSaved = await api.saveText({ name: `${fileName(title)}.json`, text, extensions: ["json"] });
+  if (!isSaved) return "";
+  return text.length > MAX_CONFIG_LENGTH
+    ? "已导出，但配置超过 32 MiB，导入时会被拒绝。请换用较小的图片，或导出世界书。"
+    : "网站角色卡配置已导出";
+}
+
+async function publish(ctx: PageContext, draft: Draft, book: Book): Promise<string> {
+  const { world, isOnShelf } = edition(ctx.db.books, book);
+  await publishEdition(ctx, draft, world);
+  book.version = world.version;
+  await ctx.save(draft, "book");
+  return isOnShelf ? "这个版本已在角色卡库中。" : "已发布到vozi → 角色卡库。";
 }
 
 function voiceOptions(chosen = ""): Markup {
