@@ -27,12 +27,6 @@ export interface StreamEvent {
 /** The body of every answer that isn't streamed. A failure says its sentence three times, under each name in use. */
 export type Envelope = { code: 0; data: unknown } | { code: number; error: string; message: string; msg: string };
 
-/** What the reader has asked for in the application's settings, which guest pages follow too. */
-export interface Appearance {
-  reduceMotion: boolean;
-  highContrast: boolean;
-}
-
 /** A page that a guest window may show: the studio's catalogue, one work in it, or one world being played. */
 export const isGuestPage = (path: string): boolean => /^\/(?:studio|(?:studio|play)\/[A-Za-z0-9_.-]+)\/?$/.test(path);
 

@@ -601,3 +601,10 @@ export const firstSettings = (): Settings => ({
   generationLanguage: "",
   usage: [],
 });
+
+/** What every window follows. */
+export const appearanceOf = ({ reduceMotion, highContrast }: Settings) => ({
+  reduceMotion: !!reduceMotion,
+  highContrast: !!highContrast,
+});
+export type Appearance = ReturnType<typeof appearanceOf>;

@@ -1,4 +1,4 @@
-import type { Appearance } from "../contract/guest";
+import { type Appearance, appearanceOf, type Settings } from "../contract/library";
 
 /** Between the pages of the application's own address. */
 const CHANNEL = "appearance";
@@ -11,9 +11,9 @@ export function applyAppearance({ reduceMotion, highContrast }: Partial<Appearan
 }
 
 /** Lets the assistant's small window, if it is open, look the same. */
-export function spreadAppearance({ reduceMotion, highContrast }: Partial<Appearance>): void {
+export function spreadAppearance(settings: Settings): void {
   const channel = new BroadcastChannel(CHANNEL);
-  channel.postMessage({ reduceMotion, highContrast });
+  channel.postMessage(appearanceOf(settings));
   channel.close();
 }
 

@@ -1,6 +1,6 @@
 import type { DesktopBridge, ReplicaRequest } from "../contract/bridge";
-import { type Appearance, nameOfStoredMedium, storedMediaIn } from "../contract/guest";
-import type { Settings } from "../contract/library";
+import { nameOfStoredMedium, storedMediaIn } from "../contract/guest";
+import { appearanceOf, type Settings } from "../contract/library";
 import type { Told } from "../contract/library-changes";
 import { isRecord, isWhole } from "../contract/loose-values";
 import { failureText, showFailure } from "../kit/failures";
@@ -222,7 +222,7 @@ async function routerRequest(
     case "GET /auth/me":
       return { user: localUser };
     case "GET /user/appearance":
-      return { reduceMotion: !!settings.reduceMotion, highContrast: !!settings.highContrast } satisfies Appearance;
+      return appearanceOf(settings);
     case "GET /user/profile":
       return { profile: { ...localUser, medals: [] } };
     case "GET /user/settings":

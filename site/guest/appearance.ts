@@ -1,4 +1,4 @@
-import type { Appearance } from "../../contract/guest";
+import type { Appearance } from "../../contract/library";
 import { applyAppearance } from "../../kit/appearance";
 import { siteApi } from "../requests/site-api";
 

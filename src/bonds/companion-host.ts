@@ -1,5 +1,5 @@
 import type { CompanionJob, CompanionProfile } from "../../contract/bridge";
-import type { Bond, MediaModelKind } from "../../contract/library";
+import { appearanceOf, type Bond, type MediaModelKind } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
 import { isRecord, textOf } from "../../contract/loose-values";
 import { failureText } from "../../kit/failures";
@@ -73,7 +73,6 @@ function findBond({ db }: Pick<PageContext, "db">, bondId: string): Bond {
 
 function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond): CompanionProfile {
   const { id, character, title, saveName, avatar, messages } = bond;
-  const { reduceMotion, highContrast } = ctx.db.settings;
   return {
     id,
     name: cardName(bond),
@@ -83,8 +82,7 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
     history: messages.slice(-HISTORY).map(({ id, role, text }) => ({ id, role, text: text.slice(0, LONGEST_MESSAGE) })),
     appointments: ctx.companionOffice?.positions(id) ?? [],
     hasOffice: !!ctx.companionOffice,
-    reduceMotion,
-    highContrast,
+    ...appearanceOf(ctx.db.settings),
     ...audioProfile(ctx, bond),
   };
 }
