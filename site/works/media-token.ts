@@ -1,7 +1,13 @@
+import { createContext, use } from "react";
 import type { Capabilities } from "../../contract/works";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
+import { ipMediaUrl } from "./creative-work";
+
+/** For all media that are shown within. */
+export const MediaToken = createContext("");
+export const useMediaUrl = (address: unknown): string => ipMediaUrl(address, use(MediaToken));
 
 const RENEWED_EVERY_MS = 30 * 60 * 1000;
 

@@ -2,36 +2,30 @@ import { type CSSProperties, type RefObject, useEffect, useRef, useState } from 
 import type { Scene } from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
 import type { ShownWork } from "./creative-work";
-import { ipMediaUrl } from "./creative-work";
+import { useMediaUrl } from "./media-token";
 import { showWithin } from "./show-within";
 import { WorkPicture } from "./work-picture";
 
-interface Props {
-  work: ShownWork;
-  token?: string;
-}
-
 /** A motion comic: the film that was made of it, or its scenes one after another. */
-export function MotionComicPlayer({ work, token }: Props) {
+export function MotionComicPlayer({ work }: { work: ShownWork }) {
   const { t } = useLanguage();
   // Whoever has muted one work hears nothing of the next.
   const [isMuted, setMuted] = useState(false);
   const { scenes = [], rendered_video_url } = work.content;
-  const film = ipMediaUrl(rendered_video_url, token);
+  const film = useMediaUrl(rendered_video_url);
   const key = `${work.id} ${work.revision_id}`;
-  if (film) return <Film key={key} work={work} token={token} film={film} />;
+  if (film) return <Film key={key} work={work} film={film} />;
   if (scenes.length === 0) return <p className="lip-content empty">{t("ip.label.empty")}</p>;
-  return (
-    <Storyboard key={key} scenes={scenes} token={token} isMuted={isMuted} language={work.language} onMute={setMuted} />
-  );
+  return <Storyboard key={key} scenes={scenes} isMuted={isMuted} language={work.language} onMute={setMuted} />;
 }
 
-function Film({ work, token, film }: Props & { film: string }) {
+function Film({ work, film }: { work: ShownWork; film: string }) {
   const { t } = useLanguage();
   const video = useRef<HTMLVideoElement>(null);
   useWhenHidden(() => video.current?.pause());
   const { scenes, subtitle_url } = work.content;
-  const subtitles = ipMediaUrl(subtitle_url, token);
+  const subtitles = useMediaUrl(subtitle_url);
+  const poster = useMediaUrl(scenes?.[0]?.image_url);
   return (
     <div className="lip-content lip-player lip-film">
       {/* biome-ignore lint/a11y/useMediaCaption: not every film has subtitles */}
@@ -42,7 +36,7 @@ function Film({ work, token, film }: Props & { film: string }) {
         controls
         playsInline
         preload="metadata"
-        poster={ipMediaUrl(scenes?.[0]?.image_url, token) || undefined}
+        poster={poster || undefined}
       >
         {subtitles && (
           <track
@@ -63,19 +57,18 @@ function Film({ work, token, film }: Props & { film: string }) {
 
 interface BoardParts {
   scenes: Scene[];
-  token?: string;
   language?: string;
   isMuted: boolean;
   onMute(isMuted: boolean): void;
 }
 
-function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
+function Storyboard({ scenes, language, isMuted, onMute }: BoardParts) {
   const { t } = useLanguage();
   const narration = useRef<HTMLAudioElement>(null);
   const strip = useRef<HTMLDivElement>(null);
   const { index, scene, duration, isPlaying, elapsed, round, goTo, toggle } = useShow(scenes, narration);
   const player = useRef<HTMLDivElement>(null);
-  const voice = ipMediaUrl(scene?.audio_url, token);
+  const voice = useMediaUrl(scene?.audio_url);
   useEffect(() => showWithin(strip.current, strip.current?.children[index]), [index]);
   useEffect(() => {
     if (isPlaying) player.current?.querySelector(".lip-screen")?.scrollIntoView({ block: "nearest" });
@@ -86,7 +79,6 @@ function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
       <Screen
         key={`${index} ${round}`}
         scene={scene}
-        token={token}
         language={language}
         duration={duration}
         isPlaying={isPlaying}
@@ -141,7 +133,7 @@ function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
             aria-current={place === index || undefined}
             onClick={() => goTo(place)}
           >
-            <WorkPicture address={image_url} token={token} loading="lazy">
+            <WorkPicture address={image_url} loading="lazy">
               <i />
             </WorkPicture>
             <span>{place + 1}</span>
@@ -152,7 +144,7 @@ function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
   );
 }
 
-interface ScreenParts extends Pick<BoardParts, "token" | "language"> {
+interface ScreenParts extends Pick<BoardParts, "language"> {
   scene?: Scene;
   duration: number;
   isPlaying: boolean;
@@ -161,8 +153,8 @@ interface ScreenParts extends Pick<BoardParts, "token" | "language"> {
 
 const moves = new Set<unknown>(["still", "zoom_in", "zoom_out", "pan_left", "pan_right"]);
 
-function Screen({ scene, token, language, duration, isPlaying, empty }: ScreenParts) {
-  const video = ipMediaUrl(scene?.video_url, token);
+function Screen({ scene, language, duration, isPlaying, empty }: ScreenParts) {
+  const video = useMediaUrl(scene?.video_url);
   const move = moves.has(scene?.camera) ? scene?.camera : "zoom_in";
   const style = { "--duration": `${duration}s`, animationPlayState: isPlaying ? "running" : "paused" };
   return (
@@ -171,12 +163,7 @@ function Screen({ scene, token, language, duration, isPlaying, empty }: ScreenPa
         // biome-ignore lint/a11y/useMediaCaption: the caption lies over the picture
         <video src={video} controls playsInline preload="metadata" />
       ) : (
-        <WorkPicture
-          address={scene?.image_url}
-          token={token}
-          className={`lip-move-${move}`}
-          style={style as CSSProperties}
-        >
+        <WorkPicture address={scene?.image_url} className={`lip-move-${move}`} style={style as CSSProperties}>
           <span className="empty">{empty}</span>
         </WorkPicture>
       )}

@@ -1,5 +1,6 @@
 import { useLanguage } from "../languages/use-language";
 import type { ShownWork } from "./creative-work";
+import { MediaToken } from "./media-token";
 import { MotionComicPlayer } from "./motion-comic-player";
 import { NovelReader } from "./novel-reader";
 import { WorkPicture } from "./work-picture";
@@ -16,13 +17,16 @@ interface Props {
 }
 
 /** A work as its readers see it, on its page as in reviews, previews and dialogs. */
-export function WorkContent({ work, token, reading = false, begin }: Props) {
+export function WorkContent({ work, token = "", reading = false, begin }: Props) {
   if (work.kind === "novel") return <NovelReader work={work} reading={reading} begin={begin} />;
-  if (work.kind === "motion_comic") return <MotionComicPlayer work={work} token={token} />;
-  return <ComicPages work={work} token={token} />;
+  return (
+    <MediaToken value={token}>
+      {work.kind === "motion_comic" ? <MotionComicPlayer work={work} /> : <ComicPages work={work} />}
+    </MediaToken>
+  );
 }
 
-function ComicPages({ work, token }: Props) {
+function ComicPages({ work }: { work: ShownWork }) {
   const { t } = useLanguage();
   const { pages = [] } = work.content;
   if (pages.length === 0) return <p className="lip-content empty">{t("ip.label.empty")}</p>;
@@ -33,7 +37,6 @@ function ComicPages({ work, token }: Props) {
         <figure key={place}>
           <WorkPicture
             address={image_url}
-            token={token}
             alt={caption || `${t("ip.kind.comic")} ${place + 1}`}
             loading={place === 0 ? "eager" : "lazy"}
           />

@@ -11,6 +11,7 @@ import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
 import { DeskIcon } from "../works/desk-icon";
+import { MediaToken } from "../works/media-token";
 import { NovelImportDialog } from "../works/novel-import-dialog";
 import { WorkKindIcon } from "../works/work-kind-icon";
 import { WorkPicture } from "../works/work-picture";
@@ -31,7 +32,7 @@ interface Props {
 }
 
 /** Where a novel is begun or taken up again. */
-export function WorkshopHome({ works, token, busy, onCreate, onOpen, onImport, ...more }: Props) {
+export function WorkshopHome({ works, token = "", busy, onCreate, onOpen, onImport, ...more }: Props) {
   const { user } = useSession();
   const [search, setSearch] = useState("");
   const finding = useFinding(search, setSearch);
@@ -90,9 +91,11 @@ export function WorkshopHome({ works, token, busy, onCreate, onOpen, onImport, .
           if (found.length === 0) return <NothingFound isSearched={search !== ""} />;
           return (
             <div className="lip-books">
-              {found.map(work => (
-                <Book key={work.id} work={work} token={token} onOpen={() => onOpen(work)} />
-              ))}
+              <MediaToken value={token}>
+                {found.map(work => (
+                  <Book key={work.id} work={work} onOpen={() => onOpen(work)} />
+                ))}
+              </MediaToken>
             </div>
           );
         }}
@@ -118,13 +121,13 @@ const NothingFound = ({ isSearched }: { isSearched: boolean }) => (
 );
 
 /** Loose leaves until the work is public, then a bound book. */
-function Book({ work, token, onOpen }: { work: CreativeWork; token?: string; onOpen(): void }) {
+function Book({ work, onOpen }: { work: CreativeWork; onOpen(): void }) {
   const { lang } = useLanguage();
   const { title, cover, status } = work;
   return (
     <button type="button" className={`lip-book ${status === "published" ? "bound" : "loose"}`} onClick={onOpen}>
       <span className={cover ? "lip-cover" : "lip-cover bare"}>
-        <WorkPicture address={cover} token={token} loading="lazy">
+        <WorkPicture address={cover} loading="lazy">
           <WorkKindIcon name="novel" />
         </WorkPicture>
         <i />
