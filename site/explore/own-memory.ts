@@ -1,15 +1,10 @@
-import { type Fields, isRecord } from "../../contract/loose-values";
-import { readSessionValue, writeSessionValue } from "../requests/page-memory";
+import type { Fields } from "../../contract/loose-values";
+import { readSessionValue, recordIn, writeSessionValue } from "../requests/page-memory";
 
 /** What this tab keeps for one reader. What a guest has chosen stays when they sign in, and is gone for anybody else. */
 export function recallOwn(key: string, reader: string): Fields {
-  try {
-    const kept: unknown = JSON.parse(readSessionValue(key) ?? "");
-    if (isRecord(kept) && (!kept.reader || kept.reader === reader)) return kept;
-  } catch {
-    // Nothing is kept, or nothing that can be read.
-  }
-  return {};
+  const kept = recordIn(readSessionValue(key)) ?? {};
+  return !kept.reader || kept.reader === reader ? kept : {};
 }
 
 export const rememberOwn = (key: string, reader: string, fields: object): void =>

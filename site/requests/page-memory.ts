@@ -1,44 +1,35 @@
-/** Nothing when the browser keeps nothing for this page. */
-export function recall(key: string): string | null {
+import { type Fields, isRecord } from "../../contract/loose-values";
+
+/** A page that may keep nothing works all the same: its storage can be full or switched off. */
+function attempt<Answer>(use: () => Answer): Answer | null {
   try {
-    return localStorage.getItem(key);
+    return use();
   } catch {
     return null;
   }
 }
 
-/** An absent value is forgotten. A page that can't remember works all the same. */
-export function remember(key: string, value: string | null): void {
-  try {
-    if (value === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, value);
-  } catch {
-    // The storage is full or switched off.
-  }
+/** An absent value is forgotten. */
+function keep(storage: Storage, key: string, value: string | null): void {
+  if (value === null) storage.removeItem(key);
+  else storage.setItem(key, value);
 }
+
+export const recall = (key: string): string | null => attempt(() => localStorage.getItem(key));
+
+export const remember = (key: string, value: string | null): void => void attempt(() => keep(localStorage, key, value));
 
 /** Everything that the browser keeps for the site, by its name. */
-export function markNames(): string[] {
-  try {
-    return Object.keys(localStorage);
-  } catch {
-    return [];
-  }
-}
+export const markNames = (): string[] => attempt(() => Object.keys(localStorage)) ?? [];
 
 /** What this tab keeps until it is closed. */
-export function readSessionValue(key: string): string | null {
-  try {
-    return sessionStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
+export const readSessionValue = (key: string): string | null => attempt(() => sessionStorage.getItem(key));
 
-export function writeSessionValue(key: string, value: string): void {
-  try {
-    sessionStorage.setItem(key, value);
-  } catch {
-    // The storage is full or switched off.
-  }
+export const writeSessionValue = (key: string, value: string | null): void =>
+  void attempt(() => keep(sessionStorage, key, value));
+
+/** The record that was kept as this text, if it is one. */
+export function recordIn(text: string | null): Fields | undefined {
+  const kept: unknown = attempt(() => JSON.parse(text ?? "null"));
+  return isRecord(kept) ? kept : undefined;
 }

@@ -3,6 +3,7 @@ import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { WidgetState } from "../../kit/site-widget";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
+import { recall, recordIn } from "../requests/page-memory";
 import { OwnFrame } from "./own-frame";
 import { buildWidgetDocument } from "./widget-document";
 import "./widget-runtime.css";
@@ -211,12 +212,8 @@ const keyOf = (scope: string): string => `ltxy-widget-v1:${scope}`;
 
 /** What a widget has kept last, until that has arrived where it lasts. */
 export function stateOnItsWay(scope: string): WidgetState | null {
-  try {
-    const state: unknown = JSON.parse(localStorage.getItem(keyOf(scope)) ?? "null");
-    return isState(state) ? state : null;
-  } catch {
-    return null;
-  }
+  const state = recordIn(recall(keyOf(scope)));
+  return isState(state) ? state : null;
 }
 
 const isState = (value: unknown): value is WidgetState =>

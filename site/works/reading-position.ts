@@ -1,6 +1,6 @@
-import { type Fields, isRecord, numberOf } from "../../contract/loose-values";
+import { type Fields, numberOf } from "../../contract/loose-values";
 import type { CreativeWork, PublicWork } from "../../contract/works";
-import { recall, remember } from "../requests/page-memory";
+import { recall, recordIn, remember } from "../requests/page-memory";
 
 export type ReadWork = Pick<CreativeWork, "id" | "content"> &
   Partial<Pick<PublicWork, "revision_id">> &
@@ -29,10 +29,6 @@ export function readingChapterIndex(work: ReadWork, search: string): number {
 }
 
 function storedPosition(work: ReadWork): Fields {
-  try {
-    const stored: unknown = JSON.parse(recall(keyOf(work)) ?? "null");
-    return isRecord(stored) && stored.work === work.id ? stored : {};
-  } catch {
-    return {};
-  }
+  const stored = recordIn(recall(keyOf(work)));
+  return stored?.work === work.id ? stored : {};
 }

@@ -2,7 +2,7 @@ import { isRecord } from "../../contract/loose-values";
 import type { CreativeWork, WorkFields } from "../../contract/works";
 import { browserStore } from "../requests/browser-store";
 import { holdName } from "../requests/hold-name";
-import { readSessionValue, writeSessionValue } from "../requests/page-memory";
+import { readSessionValue, recordIn, writeSessionValue } from "../requests/page-memory";
 import { editableWorkFields, ipDraftKey } from "../works/creative-work";
 
 /**
@@ -82,7 +82,7 @@ export function takeUpDrafts({ place, key, own, left }: FoundDrafts, work: Creat
       for (const draft of setAside) if (!left.includes(draft)) store.put(draft, draft.key);
       if (restored) store.put({ ...restored, key }, key);
       return store.count();
-    }).then(count => count !== undefined && dropCopy(place));
+    }).then(count => count !== undefined && writeSessionValue(place, null));
   return { restored, setAside };
 }
 
@@ -95,7 +95,7 @@ export const keepDraft = (draft: KeptDraft): Promise<unknown> =>
 export function keepCopy(userId: string, workId: string, draft: KeptDraft): void {
   const place = ipDraftKey(userId, workId);
   // It may be too long, and an older one would be taken for it.
-  dropCopy(place);
+  writeSessionValue(place, null);
   writeSessionValue(place, JSON.stringify(draft satisfies TabCopy));
 }
 
@@ -103,28 +103,16 @@ export const deleteDraft = (key: string): Promise<unknown> => request("readwrite
 
 /** This tab's draft has been saved. */
 export function dropOwnDraft(userId: string, workId: string, key: string): void {
-  dropCopy(ipDraftKey(userId, workId));
+  writeSessionValue(ipDraftKey(userId, workId), null);
   void deleteDraft(key);
-}
-
-function dropCopy(place: string): void {
-  try {
-    sessionStorage.removeItem(place);
-  } catch {
-    // Nothing is kept there either.
-  }
 }
 
 /** A tab that was opened as a copy of another one has got that one's storage too. */
 function readCopy(place: string, ownKey: string): KeptDraft | undefined {
-  try {
-    const copy: unknown = JSON.parse(readSessionValue(place) ?? "null");
-    if (!isRecord(copy) || !isRecord(copy.payload)) return undefined;
-    const { key = ownKey, version, payload, sent = [], keptAt = 0 } = copy as unknown as TabCopy;
-    return key === ownKey ? { key, version: Number(version), payload, sent, keptAt } : undefined;
-  } catch {
-    return undefined;
-  }
+  const copy = recordIn(readSessionValue(place));
+  if (!isRecord(copy?.payload)) return undefined;
+  const { key = ownKey, version, payload, sent = [], keptAt = 0 } = copy as unknown as TabCopy;
+  return key === ownKey ? { key, version: Number(version), payload, sent, keptAt } : undefined;
 }
 
 // tabs
