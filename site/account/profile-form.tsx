@@ -17,7 +17,7 @@ export interface ProfileForm extends Pick<Edits<Partial<Profile>>, "fields" | "e
 /** What a reader writes about themselves. Only what they have changed is sent. */
 export function useProfileForm(profile: Loaded<Profile>): ProfileForm {
   const tellChange = useTellChange();
-  const { fields, changed, edit, drop } = useEdits<Partial<Profile>>(profile.value ?? {}, "profile");
+  const { fields, changed, isChanged, edit, drop } = useEdits<Partial<Profile>>(profile.value ?? {}, "profile");
   const saving = useAction(async () => {
     await siteApi.put("/user/profile", changed);
     profile.change(value => ({ ...value, ...changed }));
@@ -26,8 +26,7 @@ export function useProfileForm(profile: Loaded<Profile>): ProfileForm {
     return "已保存";
   });
   const uploading = useAction(async (file: File) => edit({ avatar: await uploadMedia(file) }));
-  const isSaved = Object.keys(changed).length === 0;
-  return { fields, edit, saving: { ...saving, notice: isSaved ? saving.notice : "" }, uploading };
+  return { fields, edit, saving: isChanged ? { ...saving, notice: "" } : saving, uploading };
 }
 
 interface PortraitParts {

@@ -34,7 +34,6 @@ export function PreferencesPage({ user }: SettingsParts) {
     prefs.drop(changed);
     return "偏好已保存";
   });
-  const isSaved = Object.keys(prefs.changed).length === 0;
   return (
     <>
       <h3>偏好设置</h3>
@@ -79,7 +78,7 @@ export function PreferencesPage({ user }: SettingsParts) {
               <ActionButton className="primary" action={saving}>
                 保存偏好
               </ActionButton>
-              <Outcome of={{ ...saving, notice: isSaved ? saving.notice : "" }} />
+              <Outcome of={prefs.isChanged ? { ...saving, notice: "" } : saving} />
             </div>
           </div>
         )}
@@ -138,7 +137,7 @@ export function NoticesPage({ user }: SettingsParts) {
   const settings = useSettings(user.id);
   const { blocked_notify_types = [] } = settings.value ?? {};
   const isBlocked = Object.fromEntries(notificationTypes.map(({ key }) => [key, blocked_notify_types.includes(key)]));
-  const { fields, changed, edit, drop } = useEdits<Record<string, boolean>>(isBlocked, "settings.notices");
+  const { fields, changed, isChanged, edit, drop } = useEdits<Record<string, boolean>>(isBlocked, "settings.notices");
   const saving = useAction(async () => {
     const blocked = notificationTypes.map(({ key }) => key).filter(key => fields[key]);
     await siteApi.put("/user/settings", { blocked_notify_types: blocked });
@@ -164,7 +163,7 @@ export function NoticesPage({ user }: SettingsParts) {
               <ActionButton className="primary" action={saving}>
                 保存
               </ActionButton>
-              <Outcome of={{ ...saving, notice: Object.keys(changed).length > 0 ? "" : saving.notice }} />
+              <Outcome of={isChanged ? { ...saving, notice: "" } : saving} />
             </div>
           </div>
         )}

@@ -169,7 +169,7 @@ interface EditorParts {
 }
 
 function PostEditor({ opened, post, onDone }: EditorParts) {
-  const { fields, changed, before, edit, drop } = useEdits(
+  const { fields, isChanged, before, edit, drop } = useEdits(
     { title: post.title, content: post.content, revision: post.revision },
     `edit ${post.id}`,
   );
@@ -194,7 +194,6 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
   });
 
   async function cancel(): Promise<void> {
-    const isChanged = Object.keys(changed).length > 0;
     if (isChanged && !(await ask("对这篇帖子的修改还没有保存。", "舍弃修改"))) return;
     drop(fields);
     onDone("");

@@ -8,14 +8,13 @@ import { mergedWords, wordsOf } from "./edits";
 /** What nobody may send, wherever on the site. */
 export function ForcedWords() {
   const { value: stored, change } = useCard("forced words", loadForcedWords);
-  const { fields, changed, before, edit, drop } = useEdits({ text: stored ?? "" }, "edits of forced words");
-  const isEdited = changed.text !== undefined;
+  const { fields, isChanged, before, edit, drop } = useEdits({ text: stored ?? "" }, "edits of forced words");
 
   async function saveForcedViolationWords(): Promise<string | undefined> {
     if (!(await ask("确认保存强制违规提示词？玩家输入包含任一词条将被直接拦截。", "保存"))) return undefined;
     const written = wordsOf(fields.text);
     const newest = wordsOf(await loadForcedWords());
-    const items = isEdited ? mergedWords(newest, wordsOf(before.text), written) : newest;
+    const items = isChanged ? mergedWords(newest, wordsOf(before.text), written) : newest;
     const { saved } = await siteApi.post<{ saved: number }>("/admin/force-words", { items });
     const after = items === written ? fields.text : items.join("\n");
     change(() => after);

@@ -80,8 +80,7 @@ interface RowParts {
 function ModelRow({ model, show }: RowParts) {
   // The price is as it is typed.
   const stored = { price: String(model.price), is_recommend: model.is_recommend };
-  const { fields, changed, edit, drop } = useEdits(stored, `edits of model ${model.id}`);
-  const isChanged = Object.keys(changed).length > 0;
+  const { fields, changed, isChanged, edit, drop } = useEdits(stored, `edits of model ${model.id}`);
   const { type, unit } = units[unitOf(model)];
   const isOn = isEnabled(model);
 

@@ -23,12 +23,11 @@ export function WeeklyPicks() {
   const card = useCard("weekly", () => loadWeeklyPicks(state.state.week), { part: wanted });
   const candidates = useCard("candidates", () => searchPickCandidates(state.state.words), { part: words }).value;
   const record = card.value ?? none;
-  const { fields, changed, before, edit, drop } = useEdits(record, "edits of weekly");
+  const { fields, isChanged, before, edit, drop } = useEdits(record, "edits of weekly");
   const { week } = record;
   // What has been chosen for one week isn't taken along to another.
   const isOfWeek = before.week === week;
   const { apps, note } = isOfWeek ? fields : record;
-  const isChanged = isOfWeek && Object.keys(changed).length > 0;
   // What is chosen while another week is on its way would be lost.
   const isReady = !!card.value && (card.value.wanted === wanted || !!card.failure);
   const isFull = apps.length >= MOST_PICKS;
@@ -52,7 +51,7 @@ export function WeeklyPicks() {
   }
 
   async function openWeek(week: string): Promise<void> {
-    if (isChanged && !(await ask("本期推荐还没有保存，切换后这些改动会丢失。仍要切换吗？", "切换"))) return;
+    if (isOfWeek && isChanged && !(await ask("本期推荐还没有保存，切换后这些改动会丢失。仍要切换吗？", "切换"))) return;
     drop(fields);
     // It may not have come the last time.
     if (week === wanted) await card.reload();

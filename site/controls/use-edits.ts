@@ -6,6 +6,7 @@ export interface Edits<Fields> {
   fields: Fields;
   /** What differs from the record, and nothing else. */
   changed: Partial<Fields>;
+  isChanged: boolean;
   /** The record on which the changes rest: as it was before the first of them, or what has been saved since. */
   before: Fields;
   edit(fields: Partial<Fields>): void;
@@ -21,10 +22,12 @@ export function useEdits<Fields extends object>(record: Fields, keptAs?: string)
   const store = useWords<State<Fields>>(keptAs, nothing, wordsIn);
   const state = usePart(store, state => state);
   const changed = changesOf(state, record);
+  const isChanged = !isEmpty(changed);
   return {
     fields: { ...record, ...changed },
     changed,
-    before: isEmpty(changed) ? record : { ...record, ...store.state.before },
+    isChanged,
+    before: isChanged ? { ...record, ...store.state.before } : record,
     edit(fields) {
       const changed = changesOf(store.state, record);
       const { written, before } = isEmpty(changed) ? nothing : store.state;

@@ -140,7 +140,7 @@ interface FormProps {
 }
 
 function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
-  const { fields, changed, edit, drop } = useEdits({ name: command?.name ?? "", text: command?.text ?? "" }, keptAs);
+  const { fields, isChanged, edit, drop } = useEdits({ name: command?.name ?? "", text: command?.text ?? "" }, keptAs);
   const [failure, setFailure] = useState("");
   const nameField = useRef<HTMLInputElement>(null);
   useEffect(() => nameField.current?.focus(), []);
@@ -158,7 +158,6 @@ function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
   }
 
   async function cancel(): Promise<void> {
-    const isChanged = Object.keys(changed).length > 0;
     if (isChanged && !(await ask("这条指令还没有保存。", "舍弃修改"))) return;
     drop(fields);
     onCancel();
