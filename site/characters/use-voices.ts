@@ -4,6 +4,7 @@ import { change, usePart } from "../controls/store";
 import { shownText } from "../conversation/message-row";
 import type { Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
+import { listen } from "../requests/listen";
 import { createReplyVoice, type ReplyVoice, type Spoken, silence, speakReply, unlockPlayback } from "./reply-voice";
 import { type CallParts, createVoiceCall, endCall, type VoiceCall } from "./voice-call";
 
@@ -41,12 +42,9 @@ export function useVoices(
     if (isGone) silence(voice);
   }, [isGone, voice]);
   useEffect(() => {
-    const leaving = new AbortController();
     const unlock = () => void unlockPlayback(voice);
     // With each line that is sent, as some browsers want it anew. A finger that is only laid down counts for nothing there.
-    document.addEventListener("click", unlock, leaving);
-    document.addEventListener("keydown", ({ key }) => key === "Enter" && unlock(), leaving);
-    return () => leaving.abort();
+    return listen({ click: unlock, keydown: ({ key }) => key === "Enter" && unlock() }, document);
   }, [voice]);
   return { voice, call };
 }

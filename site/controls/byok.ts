@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from "react";
 import type { ApiConfiguration } from "../../contract/online";
+import { listen } from "../requests/listen";
 import { recall, remember } from "../requests/page-memory";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -99,10 +100,4 @@ const unlisted = (id: string, type: Kind): ApiConfiguration => ({
   api_key_masked: "",
 });
 
-function followChoice(look: () => void): () => void {
-  const events = ["storage", CHANGED];
-  for (const name of events) addEventListener(name, look);
-  return () => {
-    for (const name of events) removeEventListener(name, look);
-  };
-}
+const followChoice = (look: () => void) => listen({ storage: look, [CHANGED]: look });

@@ -9,6 +9,7 @@ import {
 } from "react";
 import { letScroll, obeyEscape } from "../../kit/dialogs";
 import { dropCaret } from "../../kit/speak";
+import { listen } from "../requests/listen";
 import "./dialog.css";
 
 interface BoxParts {
@@ -72,10 +73,9 @@ export function DialogBox({
     (close || firstPlace(dialog)).focus();
     dropCaret();
     // The browser itself would close a dialog that is at work when the key is pressed a few times.
-    const closeByKey = (event: globalThis.KeyboardEvent) => obeyEscape(dialog, event);
-    addEventListener("keydown", closeByKey);
+    const leave = listen({ keydown: event => obeyEscape(dialog, event) });
     return () => {
-      removeEventListener("keydown", closeByKey);
+      leave();
       // Taken from the page while it is open, it would leave the focus nowhere.
       dialog.close();
       dropCaret();

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import type { Notice } from "../../contract/online";
+import { listen } from "../requests/listen";
 import { siteApi } from "../requests/site-api";
 import { type Loaded, useLoaded } from "./use-loaded";
 
@@ -16,11 +17,7 @@ export function useOwnNotices(userId: string | null, part?: string): Loaded<Noti
   const markRead = useEffectEvent(() =>
     notices.change(({ items }) => ({ unread: 0, items: items.map(item => ({ ...item, is_read: true })) })),
   );
-  useEffect(() => {
-    const listen = () => markRead();
-    addEventListener(READ, listen);
-    return () => removeEventListener(READ, listen);
-  }, []);
+  useEffect(() => listen({ [READ]: () => markRead() }), []);
   return notices;
 }
 

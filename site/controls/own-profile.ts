@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import type { Profile } from "../../contract/online";
 import { useHost } from "../requests/host";
+import { listen } from "../requests/listen";
 import { followOthers } from "../requests/news";
 import { useSession } from "../requests/session";
 import { onSpent, siteApi } from "../requests/site-api";
@@ -15,10 +16,7 @@ export function useOwnProfile(wishes: { isReadOnce?: boolean } = {}): Loaded<Pro
   const read = async () => (await siteApi.get<{ profile: Profile }>("/user/profile")).profile;
   const profile = useLoaded(read, user?.id ?? null, wishes);
   const { reload } = profile;
-  useEffect(() => {
-    addEventListener(CHANGED, reload);
-    return () => removeEventListener(CHANGED, reload);
-  }, [reload]);
+  useEffect(() => listen({ [CHANGED]: reload }), [reload]);
   return profile;
 }
 

@@ -1,13 +1,12 @@
 import { useEffect } from "react";
 import { topmostDialog } from "../../kit/dialogs";
+import { listen } from "../requests/listen";
 
 /** The host asks before it closes a window that objects. */
 export function useUnsaved(isUnsaved: boolean): void {
   useEffect(() => {
     if (!isUnsaved) return;
-    const object = (event: Event) => event.preventDefault();
-    addEventListener("beforeunload", object);
-    return () => removeEventListener("beforeunload", object);
+    return listen({ beforeunload: event => event.preventDefault() });
   }, [isUnsaved]);
 }
 

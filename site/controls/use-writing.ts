@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { isSameTree } from "../../contract/clone-tree";
+import { listen } from "../requests/listen";
 import { useWords } from "./reader";
 import { change, usePart } from "./store";
 import { type Action, useAction } from "./use-action";
@@ -105,12 +106,10 @@ function useComposedWord(): RefObject<Promise<void> | undefined> {
     };
     // Firefox tells the field of it only afterwards.
     const end = () => void setTimeout(settle);
-    addEventListener("compositionstart", begin);
-    addEventListener("compositionend", end);
+    const leave = listen({ compositionstart: begin, compositionend: end });
     return () => {
       settle();
-      removeEventListener("compositionstart", begin);
-      removeEventListener("compositionend", end);
+      leave();
     };
   }, []);
   return word;

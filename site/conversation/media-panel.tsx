@@ -14,6 +14,7 @@ import { FileButton } from "../controls/file-button";
 import { change, type Store, usePart } from "../controls/store";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
+import { listen } from "../requests/listen";
 import { siteApi } from "../requests/site-api";
 import { readDataUrl } from "../requests/uploads";
 import { mergePeople, SceneCast } from "./scene-cast";
@@ -80,12 +81,11 @@ export function MediaPanel({ kind, picture, row, scope, sourceImages, onPlacemen
   const action = useAction(async (working: string, work: () => Promise<string>) => {
     setWorking(working);
     // A picture is paid for even when its window closes, so the host asks first.
-    const object = (event: Event) => event.preventDefault();
-    addEventListener("beforeunload", object);
+    const end = listen({ beforeunload: event => event.preventDefault() });
     try {
       return await work();
     } finally {
-      removeEventListener("beforeunload", object);
+      end();
     }
   });
   const { run, isBusy } = action;

@@ -17,6 +17,7 @@ import { dropCaret, speak } from "../../kit/speak";
 import { choiceList } from "../../story/world-scene";
 import { copiesAddresses } from "../controls/copy-address";
 import { change, usePart } from "../controls/store";
+import { listen } from "../requests/listen";
 import { ArrivingReply } from "./arriving-reply";
 import { ALL, loadOlder, openConversation } from "./conversations";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
@@ -275,11 +276,7 @@ function useWanted(play: Play, list: RefObject<HTMLDivElement | null>, messages:
       setLast(messageAt(mark.getRangeAt(mark.rangeCount - 1).endContainer));
     };
     // Keys that are pressed quickly copy before anybody has told of the mark.
-    const events = ["selectionchange", "copy"];
-    for (const event of events) document.addEventListener(event, followMark);
-    return () => {
-      for (const event of events) document.removeEventListener(event, followMark);
-    };
+    return listen({ selectionchange: followMark, copy: followMark }, document);
   }, [list]);
   useEffect(() => {
     const followSearch = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
@@ -288,8 +285,7 @@ function useWanted(play: Play, list: RefObject<HTMLDivElement | null>, messages:
       // From a caret whose message has been far away, Chromium finds a word without going there.
       dropCaret();
     };
-    addEventListener("keydown", followSearch);
-    return () => removeEventListener("keydown", followSearch);
+    return listen({ keydown: followSearch });
   }, [play]);
 
   const isSearched = landing === searched;

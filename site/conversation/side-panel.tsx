@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef } from "react";
 import { ask } from "../controls/ask";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
+import { listen } from "../requests/listen";
 import { deleteConversation, openConversation } from "./conversations";
 import type { Play } from "./play-state";
 
@@ -21,11 +22,9 @@ export function SidePanel({ label, isOpen, onClose, children }: PanelParts) {
     if (!isOpen) return;
     const before = document.activeElement as HTMLElement | null;
     side.current?.querySelector("button")?.focus();
-    const wide = matchMedia("(min-width: 769px)");
-    const stopLying = () => close();
-    wide.addEventListener("change", stopLying);
+    const leave = listen({ change: () => close() }, matchMedia("(min-width: 769px)"));
     return () => {
-      wide.removeEventListener("change", stopLying);
+      leave();
       before?.focus();
     };
   }, [isOpen]);

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
+import { listen } from "../requests/listen";
 import { ALL, loadOlder } from "./conversations";
 import type { Play } from "./play-state";
 
@@ -21,14 +22,7 @@ export function usePrinting(play: Play, list: RefObject<HTMLElement | null>): bo
       await Promise.allSettled(pictures.map(picture => picture.decode()));
       print();
     };
-    addEventListener("keydown", fetchAndPrint);
-    addEventListener("beforeprint", begin);
-    addEventListener("afterprint", end);
-    return () => {
-      removeEventListener("keydown", fetchAndPrint);
-      removeEventListener("beforeprint", begin);
-      removeEventListener("afterprint", end);
-    };
+    return listen({ keydown: fetchAndPrint, beforeprint: begin, afterprint: end });
   }, [play, list]);
   return isPrinting;
 }

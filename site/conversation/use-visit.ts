@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect } from "react";
 import { change, usePart } from "../controls/store";
 import { useHost } from "../requests/host";
+import { listen } from "../requests/listen";
 import { followOthers } from "../requests/news";
 import { useReturn } from "../requests/session";
 import { beginVisit, meetOthers } from "./conversations";
@@ -27,10 +28,6 @@ export function useVisit(play: Play, words = ""): void {
     const go = () => leave(play.line);
     const goOn = () => void comeBack(play).catch(() => {}); // the next letter tells that somebody is here
     // A window of the application ends right behind the first, and phones know the second alone.
-    const moments = { beforeunload: go, pagehide: go, pageshow: goOn, focus: goOn };
-    for (const [moment, heed] of Object.entries(moments)) addEventListener(moment, heed);
-    return () => {
-      for (const [moment, heed] of Object.entries(moments)) removeEventListener(moment, heed);
-    };
+    return listen({ beforeunload: go, pagehide: go, pageshow: goOn, focus: goOn });
   }, [play]);
 }

@@ -6,6 +6,7 @@ import { MotionToggle } from "../controls/motion-toggle";
 import { realmContext } from "../controls/realm-context";
 import { realmText, titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
+import { listen } from "../requests/listen";
 import { pathOf } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { WorldCover } from "../worlds/world-cover";
@@ -287,8 +288,6 @@ function useLean(map: RefObject<HTMLElement | null>, chart: RefObject<HTMLElemen
   useEffect(() => {
     const [area, layer] = [map.current, chart.current];
     if (!isMoving || !area || !layer) return;
-    const listening = new AbortController();
-    const { signal } = listening;
     let frame = 0;
     const lean = ({ pointerType, clientX, clientY }: PointerEvent) => {
       if (pointerType !== "mouse") return;
@@ -303,10 +302,9 @@ function useLean(map: RefObject<HTMLElement | null>, chart: RefObject<HTMLElemen
       frame = 0;
       layer.style.removeProperty("translate");
     };
-    area.addEventListener("pointermove", lean, { signal, passive: true });
-    area.addEventListener("pointerleave", rest, { signal });
+    const leave = listen({ pointermove: lean, pointerleave: rest }, area);
     return () => {
-      listening.abort();
+      leave();
       rest();
     };
   }, [map, chart, isMoving]);

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from "react";
 import { realmContext } from "../controls/realm-context";
 import { savesData } from "../requests/data-saver";
+import { listen } from "../requests/listen";
 import { readSessionValue, writeSessionValue } from "../requests/page-memory";
 import { CosmosBackdrop } from "./cosmos-backdrop";
 
@@ -32,27 +33,19 @@ export function CosmosSurface({ children }: { children: ReactNode }) {
   );
 }
 
-function onVisibility(listener: () => void): () => void {
-  document.addEventListener("visibilitychange", listener);
-  return () => document.removeEventListener("visibilitychange", listener);
-}
+const onVisibility = (listener: () => void) => listen({ visibilitychange: listener }, document);
 
 const lessMotion = () => matchMedia("(prefers-reduced-motion: reduce)");
 
-function onLessMotion(listener: () => void): () => void {
-  const query = lessMotion();
-  query.addEventListener("change", listener);
-  return () => query.removeEventListener("change", listener);
-}
+const onLessMotion = (listener: () => void) => listen({ change: listener }, lessMotion());
 
 /** What a page says in an event of this name. */
 function useSignal(name: string, member: string, initially: boolean): boolean {
   const [isOn, setOn] = useState(initially);
   useEffect(() => {
-    const listen = (event: Event) =>
+    const heed = (event: Event) =>
       setOn((event as CustomEvent<Record<string, unknown> | null>).detail?.[member] === true);
-    addEventListener(name, listen);
-    return () => removeEventListener(name, listen);
+    return listen({ [name]: heed });
   }, [name, member]);
   return isOn;
 }

@@ -4,6 +4,7 @@ import { Dialog } from "../controls/dialog";
 import { LEGAL_OPEN, type LegalDocument, legalDocuments } from "../controls/legal";
 import { useLoaded } from "../controls/use-loaded";
 import { beginAnew } from "../requests/begin-anew";
+import { listen } from "../requests/listen";
 import "./legal-document-modal.css";
 
 /** Shows the document that `openLegalDocument` names. */
@@ -12,8 +13,7 @@ export function LegalDocumentModal() {
   useEffect(() => {
     const show = (event: Event) =>
       setOpen(legalDocuments.find(({ key }) => key === (event as CustomEvent<unknown>).detail));
-    addEventListener(LEGAL_OPEN, show);
-    return () => removeEventListener(LEGAL_OPEN, show);
+    return listen({ [LEGAL_OPEN]: show });
   }, []);
   return open && <Text key={open.key} document={open} onClose={() => setOpen(undefined)} />;
 }

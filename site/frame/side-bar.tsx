@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useRef } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from "react";
 import { Link } from "react-router";
 import type { Medal, SiteUser } from "../../contract/online";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
@@ -7,6 +7,7 @@ import { MotionToggle } from "../controls/motion-toggle";
 import { Avatar, PersonName, TitleChip } from "../controls/person";
 import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
+import { listen } from "../requests/listen";
 import type { WholeSiteUi } from "../requests/site-ui";
 import { InstallButton } from "./install-button";
 import { SiteNavigation } from "./site-navigation";
@@ -83,28 +84,25 @@ const CONTROLS = ":is(a[href], button:not(:disabled), select)";
 /** While it is a drawer, the focus stays in it, and then goes back to where it was. */
 function useDrawer(isOpen: boolean, onClose: () => void) {
   const bar = useRef<HTMLElement>(null);
-  const close = useRef(onClose);
-  useEffect(() => {
-    close.current = onClose;
-  });
+  const close = useEffectEvent(onClose);
   useEffect(() => {
     if (!isOpen || !bar.current) return;
     const drawer = bar.current;
     const before = document.activeElement as HTMLElement | null;
     const controls = () => [...drawer.querySelectorAll<HTMLElement>(CONTROLS)].filter(one => one.checkVisibility());
     const frame = requestAnimationFrame(() => controls()[0]?.focus());
-    const listen = (event: KeyboardEvent) => {
-      if (event.key === "Escape") close.current();
+    const heed = (event: KeyboardEvent) => {
+      if (event.key === "Escape") close();
       if (event.key !== "Tab") return;
       const all = controls();
       if (document.activeElement !== all.at(event.shiftKey ? 0 : -1)) return;
       event.preventDefault();
       all.at(event.shiftKey ? -1 : 0)?.focus();
     };
-    drawer.addEventListener("keydown", listen);
+    const leave = listen({ keydown: heed }, drawer);
     return () => {
       cancelAnimationFrame(frame);
-      drawer.removeEventListener("keydown", listen);
+      leave();
       if (before?.isConnected) before.focus({ preventScroll: true });
     };
   }, [isOpen]);

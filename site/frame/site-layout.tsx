@@ -4,8 +4,10 @@ import { speak } from "../../kit/speak";
 import { useFreshUser } from "../controls/own-profile";
 import { OfReader } from "../controls/reader";
 import { RenderErrorBoundary } from "../controls/render-error-boundary";
+import { SUPPORT_OPEN } from "../controls/support";
 import { navigationLabel } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
+import { listen } from "../requests/listen";
 import { recall, remember } from "../requests/page-memory";
 import { pathOf, rememberAuthReturn, signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
@@ -123,15 +125,8 @@ function useSwitch(key: string, className: string): [isOn: boolean, toggle: () =
 /** Only a narrow window has a drawer. */
 function useDrawerState(): [isOpen: boolean, set: (isOpen: boolean) => void] {
   const [isOpen, setOpen] = useState(false);
-  useEffect(() => {
-    const listening = new AbortController();
-    const { signal } = listening;
-    const close = () => setOpen(false);
-    addEventListener("mobnav", () => setOpen(true), { signal });
-    addEventListener("ltxy-support-open", close, { signal });
-    matchMedia("(max-width: 768px)").addEventListener("change", close, { signal });
-    return () => listening.abort();
-  }, []);
+  useEffect(() => listen({ mobnav: () => setOpen(true), [SUPPORT_OPEN]: () => setOpen(false) }), []);
+  useEffect(() => listen({ change: () => setOpen(false) }, matchMedia("(max-width: 768px)")), []);
   useEffect(() => {
     document.body.style.overflow = isOpen ? "hidden" : "";
   }, [isOpen]);

@@ -9,6 +9,7 @@ import { Translated } from "../controls/translated";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
+import { listen } from "../requests/listen";
 import { WorldIcon } from "../worlds/world-icon";
 import type { SupportMemory } from "./support-panel";
 
@@ -27,8 +28,7 @@ export function SupportMascot(parts: MascotParts) {
       if (tab) setTab(tab);
       setOpen(true);
     };
-    addEventListener(SUPPORT_OPEN, open);
-    return () => removeEventListener(SUPPORT_OPEN, open);
+    return listen({ [SUPPORT_OPEN]: open });
   }, []);
   return (
     <OfReader>

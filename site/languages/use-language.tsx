@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { listen } from "../requests/listen";
 import { remember } from "../requests/page-memory";
 import { initialUiLanguage, LANGUAGE, normalizeUiLanguage, type UiLanguage, uiDirection } from "./languages";
 import { isLoaded, loadLanguage, type TextValues, translateUi } from "./site-texts";
@@ -55,8 +56,7 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
       // Where it can't be read, this page keeps its language.
       setLang(newValue).catch(console.warn);
     };
-    addEventListener("storage", followOtherPages);
-    return () => removeEventListener("storage", followOtherPages);
+    return listen({ storage: followOtherPages });
   }, [setLang]);
 
   const language = useMemo(

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { type ReaderChange, type ReaderSettings, readReaderSettings } from "../../contract/reader-settings";
 import { type Host, useHost } from "../requests/host";
+import { listen } from "../requests/listen";
 import { recall } from "../requests/page-memory";
 import { useSession } from "../requests/session";
 
@@ -25,12 +26,7 @@ export function useSettings(book: string): ReaderPreferences {
   const { value, error } = useSyncExternalStore(store.subscribe, store.read);
   useEffect(() => {
     void store.load();
-    addEventListener("focus", store.load);
-    addEventListener("pagehide", store.sendAll);
-    return () => {
-      removeEventListener("focus", store.load);
-      removeEventListener("pagehide", store.sendAll);
-    };
+    return listen({ focus: store.load, pagehide: store.sendAll });
   }, [store]);
   return { value, error, change: store.change, whenKept: store.whenKept };
 }

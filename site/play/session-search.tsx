@@ -5,6 +5,7 @@ import { Dialog } from "../controls/dialog";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { findMessage, goToMessage } from "../conversation/find-message";
+import { listen } from "../requests/listen";
 import "./session-search.css";
 
 interface Props {
@@ -144,14 +145,13 @@ function mark(message: HTMLElement): void {
 /** Ctrl+Shift+F presses the page's button for the search, unless a dialog is open. */
 export function useSearchKey(): void {
   useEffect(() => {
-    const listen = (event: KeyboardEvent) => {
+    const heed = (event: KeyboardEvent) => {
       if (!(event.ctrlKey || event.metaKey) || !event.shiftKey || event.key.toLowerCase() !== "f") return;
       const button = document.querySelector<HTMLElement>("[data-find-session]");
       if (!button || document.querySelector("dialog[open]")) return;
       event.preventDefault();
       button.click();
     };
-    addEventListener("keydown", listen);
-    return () => removeEventListener("keydown", listen);
+    return listen({ keydown: heed });
   }, []);
 }

@@ -1,6 +1,7 @@
 import { createContext, use } from "react";
 import type { Told } from "../../contract/library-changes";
 import type { ReaderPatch, ReaderSettings } from "../../contract/reader-settings";
+import { listen } from "./listen";
 
 /**
  * Where a page lives: a window of the application, or a tab of an ordinary browser. The entry makes the record and hands
@@ -39,8 +40,7 @@ export const browser: Host = {
       follow(listener) {
         const tell = () => listener(!!document.fullscreenElement);
         tell();
-        document.addEventListener("fullscreenchange", tell);
-        return () => document.removeEventListener("fullscreenchange", tell);
+        return listen({ fullscreenchange: tell }, document);
       },
       async set(isFull) {
         if (isFull) await document.documentElement.requestFullscreen();

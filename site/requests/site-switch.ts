@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { listen } from "./listen";
 
 /** What the reader has switched on for the whole site. Sheets know it by a class of the body. */
 
@@ -12,7 +13,4 @@ export function switchSite(className: string, isOn: boolean): void {
 export const useSiteSwitch = (className: string): boolean =>
   useSyncExternalStore(followSwitches, () => document.body.classList.contains(className));
 
-function followSwitches(look: () => void): () => void {
-  addEventListener(SWITCHED, look);
-  return () => removeEventListener(SWITCHED, look);
-}
+const followSwitches = (look: () => void) => listen({ [SWITCHED]: look });

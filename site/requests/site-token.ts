@@ -1,3 +1,4 @@
+import { listen } from "./listen";
 import { recall, remember } from "./page-memory";
 
 const TOKEN = "brightmoor_token";
@@ -39,10 +40,5 @@ export function onOtherToken(listener: (stored: string) => void): () => void {
   const comeBack = ({ persisted }: PageTransitionEvent) => {
     if (persisted) look();
   };
-  addEventListener("storage", heed);
-  addEventListener("pageshow", comeBack);
-  return () => {
-    removeEventListener("storage", heed);
-    removeEventListener("pageshow", comeBack);
-  };
+  return listen({ storage: heed, pageshow: comeBack });
 }

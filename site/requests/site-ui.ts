@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { SiteContact, SiteLook, ThemeColours } from "../../contract/online";
+import { listen } from "./listen";
 import { siteApi } from "./site-api";
 import { nameSite } from "./tab-title";
 
@@ -86,10 +87,10 @@ export function useSiteUi(): SiteUi {
         () => {},
       );
     load();
-    addEventListener(RENEWED, load);
+    const leave = listen({ [RENEWED]: load });
     return () => {
       isHere = false;
-      removeEventListener(RENEWED, load);
+      leave();
     };
   }, []);
   return look;

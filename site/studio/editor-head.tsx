@@ -4,6 +4,7 @@ import { FileButton } from "../controls/file-button";
 import { useFreeFocus } from "../controls/keep-focus";
 import { MobileNavButton } from "../controls/page-title";
 import { type Application, useHost } from "../requests/host";
+import { listen } from "../requests/listen";
 import { siteApi } from "../requests/site-api";
 import { useEditor, useWork } from "./editor-context";
 import { Guide, Share } from "./publishing";
@@ -94,14 +95,7 @@ function Menu({ onPreview }: { onPreview(): void }) {
       setOpen(false);
       place.current?.querySelector("button")?.focus();
     };
-    document.addEventListener("pointerdown", leave);
-    document.addEventListener("focusin", leave);
-    document.addEventListener("keydown", leaveByKey);
-    return () => {
-      document.removeEventListener("keydown", leaveByKey);
-      document.removeEventListener("pointerdown", leave);
-      document.removeEventListener("focusin", leave);
-    };
+    return listen({ pointerdown: leave, focusin: leave, keydown: leaveByKey }, document);
   }, [isOpen]);
 
   async function nameCollection(): Promise<void> {

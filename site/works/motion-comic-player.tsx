@@ -1,6 +1,7 @@
-import { type CSSProperties, type RefObject, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { Scene } from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
+import { listen } from "../requests/listen";
 import type { ShownWork } from "./creative-work";
 import { useMediaUrl } from "./media-token";
 import { showWithin } from "./show-within";
@@ -239,13 +240,6 @@ function useShow(scenes: Scene[], narration: RefObject<HTMLAudioElement | null>)
 }
 
 function useWhenHidden(stop: () => void): void {
-  const latest = useRef(stop);
-  useEffect(() => {
-    latest.current = stop;
-  });
-  useEffect(() => {
-    const listen = () => document.hidden && latest.current();
-    document.addEventListener("visibilitychange", listen);
-    return () => document.removeEventListener("visibilitychange", listen);
-  }, []);
+  const rest = useEffectEvent(stop);
+  useEffect(() => listen({ visibilitychange: () => document.hidden && rest() }, document), []);
 }

@@ -1,7 +1,8 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { Chapter } from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
+import { listen } from "../requests/listen";
 import type { ShownWork } from "./creative-work";
 import { readingChapterIndex, readSoFar, saveReadingPosition } from "./reading-position";
 import { showWithin } from "./show-within";
@@ -145,13 +146,11 @@ function usePlaceWithin(article: { current: HTMLElement | null }, work: ShownWor
       timer = window.setTimeout(keep, STILL_MS);
     };
     keep();
-    addEventListener("scroll", wait, { passive: true });
-    addEventListener("pagehide", keep);
+    const leave = listen({ scroll: wait, pagehide: keep });
     return () => {
       clearTimeout(timer);
       keep();
-      removeEventListener("scroll", wait);
-      removeEventListener("pagehide", keep);
+      leave();
     };
   }, [article, work, index, isOn]);
 }
@@ -160,21 +159,17 @@ const CONTROLS = "input, select, textarea, video, audio, dialog, [contenteditabl
 
 /** The arrows turn to the chapter before and the next one, in the direction in which the work is read. */
 function useArrowKeys(article: { current: HTMLElement | null }, isOn: boolean, turn: (step: number) => void): void {
-  const latest = useRef(turn);
-  useEffect(() => {
-    latest.current = turn;
-  });
+  const go = useEffectEvent(turn);
   useEffect(() => {
     if (!isOn) return;
-    const listen = (event: KeyboardEvent) => {
+    const heed = (event: KeyboardEvent) => {
       const { key, target } = event;
       if (key !== "ArrowLeft" && key !== "ArrowRight") return;
       if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
       if (!article.current || (target as Element).closest(CONTROLS) || document.querySelector("dialog[open]")) return;
       const isBackwards = getComputedStyle(article.current).direction === "rtl";
-      latest.current((key === "ArrowRight") !== isBackwards ? 1 : -1);
+      go((key === "ArrowRight") !== isBackwards ? 1 : -1);
     };
-    addEventListener("keydown", listen);
-    return () => removeEventListener("keydown", listen);
+    return listen({ keydown: heed });
   }, [isOn, article]);
 }

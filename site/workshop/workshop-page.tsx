@@ -10,6 +10,7 @@ import { useUnsaved } from "../controls/unsaved";
 import { useLoaded } from "../controls/use-loaded";
 import { authText, workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
+import { listen } from "../requests/listen";
 import { signInPath } from "../requests/return-path";
 import { useReturn, useSession } from "../requests/session";
 import { describeRequestError, LostAnswer, siteApi } from "../requests/site-api";
@@ -266,13 +267,13 @@ const upsertWork = (works: CreativeWork[], work: CreativeWork): CreativeWork[] =
 /** What isn't saved stays in this browser, however the page ends. */
 function keepDraftsOf(editor: CreativeEditor): () => void {
   const keep = () => keepForReturn(editor);
-  const hide = () => document.hidden && keep();
-  addEventListener("pagehide", keep);
-  document.addEventListener("visibilitychange", hide);
+  const ends = [
+    listen({ pagehide: keep }),
+    listen({ visibilitychange: () => document.hidden && keep() }, document),
+    () => leaveWork(editor),
+  ];
   return () => {
-    removeEventListener("pagehide", keep);
-    document.removeEventListener("visibilitychange", hide);
-    leaveWork(editor);
+    for (const end of ends) end();
   };
 }
 
