@@ -31,7 +31,7 @@ const growthTiers = memberLevelTitles.map(({ from, name }, tier) => ({
 }));
 
 export function GrowthTab({ user }: TabParts) {
-  const spending = useLoaded(() => siteApi.get<{ items: Partial<DaySpending>[] }>("/user/exp-stat"), user.id);
+  const spending = useLoaded(() => siteApi.list<Partial<DaySpending>>("/user/exp-stat"), user.id);
   const { level } = levelProgress(user.exp);
   const boost = boostOfLevel(user.level);
   return (
@@ -87,7 +87,7 @@ export function GrowthTab({ user }: TabParts) {
         <section>
           <h3>📊 近 14 天消耗</h3>
           <Arriving of={spending}>
-            {({ items }) => (
+            {items => (
               <table className="l-table">
                 <thead>
                   <tr>

@@ -18,10 +18,10 @@ export const Change = ({ delta }: { delta: number }) => (
 );
 
 export function LogsTab({ user }: TabParts) {
-  const logs = useLoaded(() => siteApi.get<{ items: PointsEntry[] }>("/user/points-logs"), user.id);
+  const logs = useLoaded(() => siteApi.list<PointsEntry>("/user/points-logs"), user.id);
   return (
     <Arriving of={logs}>
-      {({ items }) =>
+      {items =>
         items.length === 0 ? (
           <p className="empty">暂无积分记录</p>
         ) : (

@@ -12,10 +12,8 @@ import { pointsReasonLabels, propLabels } from "./account-labels";
 import { Change, timeOf } from "./record-tabs";
 import type { SettingsParts } from "./tab-parts";
 
-const listOf = <Item,>(path: string) => siteApi.get<{ items: Item[] }>(path).then(({ items }) => items);
-
 export function FollowingPage({ user }: SettingsParts) {
-  const people = useLoaded(() => listOf<Person>("/user/following"), user.id);
+  const people = useLoaded(() => siteApi.list<Person>("/user/following"), user.id);
   const tellChange = useTellChange();
   const leaving = useAction(async (target_id: string) => {
     await siteApi.post("/user/follow", { target_id, seen: true });
@@ -47,7 +45,7 @@ export function FollowingPage({ user }: SettingsParts) {
 }
 
 export function FansPage({ user }: SettingsParts) {
-  const people = useLoaded(() => listOf<Person>("/user/fans"), user.id);
+  const people = useLoaded(() => siteApi.list<Person>("/user/fans"), user.id);
   return (
     <>
       <h3>我的粉丝</h3>
@@ -84,7 +82,7 @@ export function OrdersPage({ user }: SettingsParts) {
 }
 
 export function PointsPage({ user }: SettingsParts) {
-  const logs = useLoaded(() => listOf<PointsEntry>("/user/points-logs"), user.id);
+  const logs = useLoaded(() => siteApi.list<PointsEntry>("/user/points-logs"), user.id);
   return (
     <>
       <h3>积分详情</h3>
@@ -121,7 +119,7 @@ export function PointsPage({ user }: SettingsParts) {
 }
 
 export function PropsPage({ user }: SettingsParts) {
-  const bag = useLoaded(() => listOf<Prop>("/user/props"), user.id);
+  const bag = useLoaded(() => siteApi.list<Prop>("/user/props"), user.id);
   return (
     <>
       <h3>道具背包</h3>
@@ -147,7 +145,7 @@ export function PropsPage({ user }: SettingsParts) {
 
 export function BlacklistPage({ user }: SettingsParts) {
   const label = useId();
-  const people = useLoaded(() => listOf<Person>("/user/blacklist"), user.id);
+  const people = useLoaded(() => siteApi.list<Person>("/user/blacklist"), user.id);
   const { fields, write, sending } = useWriting({ target_id: "" }, async ({ target_id }) => {
     if (!target_id.trim()) return;
     await siteApi.post("/user/blacklist", { target_id: target_id.trim() });

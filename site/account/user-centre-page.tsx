@@ -51,7 +51,7 @@ function UserCentre({ user }: { user: SiteUser }) {
   if (!opened.includes(current)) setOpened([...opened, current]);
   // What lies in the bag is counted once somebody has looked into it.
   const bagOf = opened.includes("props") ? user.id : null;
-  const bag = useLoaded(async () => (await siteApi.get<{ items: Prop[] }>("/user/props")).items, bagOf);
+  const bag = useLoaded(() => siteApi.list<Prop>("/user/props"), bagOf);
   const propCount = bag.value?.reduce((sum, { quantity }) => sum + quantity, 0);
   return (
     <>

@@ -23,10 +23,7 @@ interface PageParts {
 
 function Characters({ wanted, conversation }: PageParts) {
   const { user } = useSession();
-  const characters = useLoaded(
-    async () => (await siteApi.get<{ items: SiteCharacter[] }>("/characters")).items,
-    "characters",
-  );
+  const characters = useLoaded(() => siteApi.list<SiteCharacter>("/characters"), "characters");
   const [talk, setTalk] = useState<Talk | null>(null);
   /** It belongs to the first character alone. */
   const first = useRef(conversation);

@@ -36,10 +36,7 @@ export function Forum({ name }: { name: string }) {
   const { search, state } = useLocation();
   const opened = new URLSearchParams(search).get("post");
   usePageName(opened ? "" : name);
-  const sections = useLoaded(
-    async () => (await siteApi.get<{ items: ForumSection[] }>("/forum/sections")).items,
-    "sections",
-  );
+  const sections = useLoaded(() => siteApi.list<ForumSection>("/forum/sections"), "sections");
   /**
    * Which is marked. Writing in another section marks that one, and the list stays as it is. What is written there waits
    * while the reader is on another page, and so does its section.
@@ -50,14 +47,10 @@ export function Forum({ name }: { name: string }) {
   }));
   const section = usePart(marked, state => state.section);
   const [shown, setShown] = useState<{ section: string; type: Order }>({ section, type: "latest" });
-  const posts = useLoaded(async () => {
-    const { items } = await siteApi.get<{ items: ForumPost[] }>("/forum/posts", {
-      section_id: shown.section,
-      type: shown.type,
-      page: 1,
-    });
-    return items;
-  }, `${shown.section} ${shown.type}`);
+  const posts = useLoaded(
+    () => siteApi.list<ForumPost>("/forum/posts", { section_id: shown.section, type: shown.type, page: 1 }),
+    `${shown.section} ${shown.type}`,
+  );
   const written = useEdits<NewPost>(emptyPost, "forum.post");
   const [isWriting, setWriting] = useState<boolean>();
   // Whoever comes back to a post that they haven't sent finds it open.

@@ -65,14 +65,11 @@ export function RoomSide({ rooms, current, onOpen, onDirect }: SideParts) {
 }
 
 function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
-  const friends = useLoaded(async () => (await siteApi.get<{ items: Person[] }>("/user/friends")).items, "friends");
+  const friends = useLoaded(() => siteApi.list<Person>("/user/friends"), "friends");
   const [keywords, setKeywords] = useState("");
   const [found, setFound] = useState<Person[] | null>(null);
   const visit = useAction(onDirect);
-  const search = useAction(async () => {
-    const { items } = await siteApi.get<{ items?: Person[] }>("/user/search", { keywords: keywords.trim() });
-    setFound(items ?? []);
-  });
+  const search = useAction(async () => setFound(await siteApi.list("/user/search", { keywords: keywords.trim() })));
   const change = useAction(async (task: () => Promise<unknown>) => {
     await task();
     await friends.reload();

@@ -77,8 +77,8 @@ export const NoRoom = () => (
 /** The same list when there is nothing new, so that nothing is drawn again. */
 async function withNewer(room_id: string, before: RoomMessage[] = []): Promise<RoomMessage[]> {
   const after_id = before.at(-1)?.id ?? "0";
-  const { items } = await siteApi.get<{ items?: RoomMessage[] }>("/rooms/messages", { room_id, after_id });
-  return items?.length ? [...before, ...items] : before;
+  const newer = await siteApi.list<RoomMessage>("/rooms/messages", { room_id, after_id });
+  return newer.length ? [...before, ...newer] : before;
 }
 
 interface MessagesParts {

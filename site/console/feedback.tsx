@@ -17,11 +17,11 @@ export function Feedback() {
   const { status } = usePart(chosen, state => state);
   const { value } = useCard(
     "feedback",
-    () => siteApi.get<{ items: KeptTicket[] }>("/admin/feedback", { status: chosen.state.status }),
+    () => siteApi.list<KeptTicket>("/admin/feedback", { status: chosen.state.status }),
     { part: status },
   );
   // What is on its way may hold others still.
-  const shown = value?.items.filter(ticket => !status || ticket.status === status);
+  const shown = value?.filter(ticket => !status || ticket.status === status);
   return (
     <section className="ad-card" id="feedback">
       <header>

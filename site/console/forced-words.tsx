@@ -49,7 +49,4 @@ export function ForcedWords() {
   );
 }
 
-const loadForcedWords = async (): Promise<string> => {
-  const { items } = await siteApi.get<{ items: string[] }>("/admin/force-words");
-  return items.join("\n");
-};
+const loadForcedWords = async (): Promise<string> => (await siteApi.list<string>("/admin/force-words")).join("\n");

@@ -5,8 +5,7 @@ import { Decision, Tag } from "./console-pieces";
 
 /** Who readers say they are. */
 export function RealNames() {
-  const { value } = useCard("real names", () => siteApi.get<{ items: RealNameCase[] }>("/admin/realname"));
-  const items = value?.items;
+  const { value: items } = useCard("real names", () => siteApi.list<RealNameCase>("/admin/realname"));
   return (
     <section className="ad-card" id="realname">
       <header>

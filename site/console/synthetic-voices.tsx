@@ -7,8 +7,7 @@ import { Deed, dateTime, Tag } from "./console-pieces";
 /** The voices that readers have had made. */
 export function SyntheticVoices() {
   const admin = useAdmin();
-  const { value, refresh } = useCard("voices", () => siteApi.get<{ items: KeptVoice[] }>("/admin/voices"));
-  const items = value?.items;
+  const { value: items, refresh } = useCard("voices", () => siteApi.list<KeptVoice>("/admin/voices"));
   const player = useRef<HTMLAudioElement>(null);
 
   async function listen(address: string): Promise<void> {

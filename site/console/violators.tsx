@@ -6,8 +6,7 @@ import { Decision, dateTime, shortId } from "./console-pieces";
 
 /** Who has done wrong so often that they may be banned. */
 export function Violators() {
-  const { value } = useCard("violators", () => siteApi.get<{ items: Violator[] }>("/admin/violations"));
-  const items = value?.items;
+  const { value: items } = useCard("violators", () => siteApi.list<Violator>("/admin/violations"));
   return (
     <section className="ad-card" id="violators">
       <header>

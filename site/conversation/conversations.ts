@@ -152,7 +152,7 @@ const previewVersion = ({ place, state }: Play): number | undefined =>
 export async function listConversations(play: Play): Promise<Conversation[]> {
   const { place } = play;
   const version = previewVersion(play);
-  const { items } = await siteApi.get<{ items: Conversation[] }>("/apps/conversations", {
+  const items = await siteApi.list<Conversation>("/apps/conversations", {
     app_id: place.id,
     ...placeFields(place),
     ...(version && { preview_version: version }),

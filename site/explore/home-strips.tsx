@@ -22,13 +22,11 @@ const MOST = 3;
 /** What stands between the map and the list of worlds. Whatever doesn't come isn't missed. */
 export function useHomeStrips() {
   const checkin = useCheckin();
-  const recent = useLoaded(
-    async () => (await siteApi.get<{ items?: Experience[] }>("/experiences/recent")).items ?? [],
-    "recent",
-    { keptAs: "explore.recent" },
-  );
+  const recent = useLoaded(() => siteApi.list<Experience>("/experiences/recent"), "recent", {
+    keptAs: "explore.recent",
+  });
   const announcements = useLoaded(
-    async () => (await siteApi.get<{ items?: Announcement[] }>("/system/announcements")).items?.slice(0, MOST) ?? [],
+    async () => (await siteApi.list<Announcement>("/system/announcements")).slice(0, MOST),
     "announcements",
     { keptAs: "explore.announcements", isReadOnce: true },
   );

@@ -64,7 +64,7 @@ function createGenreTags(): GenreTags {
   let asked: ReturnType<GenreTags["read"]> | undefined;
   async function ask(): ReturnType<GenreTags["read"]> {
     try {
-      const { items } = await siteApi.get<{ items: TagGroup[] }>("/explore/tag-groups");
+      const items = await siteApi.list<TagGroup>("/explore/tag-groups");
       return new Map(items.flatMap(({ children = [] }) => children.map(({ id, name }) => [name as Genre, id])));
     } catch (error) {
       asked = undefined;

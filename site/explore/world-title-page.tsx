@@ -230,10 +230,7 @@ type ListOf<Item> = Pick<ReturnType<typeof useListOf<Item>>, "isLoading" | "item
 
 /** A list beside the world, which isn't missed when it doesn't come. */
 function useListOf<Item>(path: string, world: string, params = {}) {
-  const list = useLoaded(
-    async () => (await siteApi.get<{ items?: Item[] }>(path, { app_id: world, ...params })).items ?? [],
-    world,
-  );
+  const list = useLoaded(() => siteApi.list<Item>(path, { app_id: world, ...params }), world);
   return { ...list, items: list.value ?? [] };
 }
 

@@ -12,11 +12,10 @@ import { siteApi } from "../requests/site-api";
  */
 export function useFrameNews(userId: string | null, isPictureless: boolean) {
   const part = `${userId}:${isPictureless}`;
-  const announcements = useLoaded(
-    async () => (await siteApi.get<{ items?: Announcement[] }>("/system/announcements")).items ?? [],
-    "site",
-    { part, isReadOnce: true },
-  );
+  const announcements = useLoaded(() => siteApi.list<Announcement>("/system/announcements"), "site", {
+    part,
+    isReadOnce: true,
+  });
   const notices = useOwnNotices(userId, part);
   const medals = useOwnProfile({ isReadOnce: true }).value?.medals ?? [];
   return { announcements: announcements.value ?? [], notices, medals: medals.filter(({ worn }) => worn) };

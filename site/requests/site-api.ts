@@ -41,6 +41,9 @@ type Params = Record<string, string | number | boolean>;
 /** The service, as pages ask it. The caller names the form of the answer, which `contract/` describes. */
 export const siteApi = {
   get: <Answer>(path: string, params?: Params) => apiRequest<Answer>(path, { params }),
+  /** What stands in a list that the service keeps. */
+  list: async <Item>(path: string, params?: Params): Promise<Item[]> =>
+    (await apiRequest<{ items?: Item[] }>(path, { params })).items ?? [],
   post: <Answer>(path: string, body?: unknown, signal?: AbortSignal) =>
     isRecord(body) && !body.request_id
       ? postOnce<Answer>(path, body, signal)

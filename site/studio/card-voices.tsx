@@ -28,7 +28,7 @@ export function CardVoices() {
   const editor = useEditor();
   const { application } = useHost();
   const chosen = useWork(({ config }) => config.char_voice_id ?? "");
-  const voices = useLoaded(() => siteApi.get<{ items: LibraryVoice[] }>("/my/voices"), "voices");
+  const voices = useLoaded(() => siteApi.list<LibraryVoice>("/my/voices"), "voices");
   const [trials, setTrials] = useState({ design: "", clone: "" });
   const player = useRef<HTMLAudioElement>(null);
   const choose = (id: string) => setConfigField(editor, "char_voice_id", id);
@@ -202,7 +202,7 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
 }
 
 interface LibraryParts {
-  voices: Loaded<{ items: LibraryVoice[] }>;
+  voices: Loaded<LibraryVoice[]>;
   onPlay(address: string): void;
   onUse(id: string): void;
 }
@@ -225,10 +225,10 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
 
   return (
     <>
-      <h3 className="st-sub">🎨 我的音色素材库（{voices.value?.items.length ?? 0}，永久可用）</h3>
+      <h3 className="st-sub">🎨 我的音色素材库（{voices.value?.length ?? 0}，永久可用）</h3>
       <Outcome of={removing} />
       <Arriving of={voices}>
-        {({ items }) => (
+        {items => (
           <>
             {items.length === 0 && (
               <p className="l-muted">还没有自定义音色，用上面的「音色设计 / 快速复刻」创建一个吧～</p>

@@ -31,13 +31,13 @@ export function ImageLibraryButton({ target, onPick, children }: Props & { child
 }
 
 function ImageLibrary({ target, onPick, onClose }: Props & { onClose(): void }) {
-  const images = useLoaded(() => siteApi.get<{ items: LibraryImage[] }>("/image/library"), "library");
+  const images = useLoaded(() => siteApi.list<LibraryImage>("/image/library"), "library");
   return (
     <Dialog title="🖼 从图片仓库选择" className="l-wide" onClose={onClose}>
       <div className="dlg-body">
         <p className="l-muted">选择后自动填入{places[target]}。仓库里的图片来自「图片生成」模块。</p>
         <Arriving of={images}>
-          {({ items }) =>
+          {items =>
             items.length === 0 ? (
               <p className="empty">仓库暂无图片，去「图片生成」页面生成几张吧～</p>
             ) : (

@@ -67,8 +67,8 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   }, [editor, ownModel]);
   useLinks(editor, path => void leave(path));
   useEffect(() => {
-    siteApi.get<{ items: TagGroup[] }>("/explore/tag-groups").then(
-      ({ items }) => change(editor, { tagGroups: items }),
+    siteApi.list<TagGroup>("/explore/tag-groups").then(
+      tagGroups => change(editor, { tagGroups }),
       () => {},
     );
     const loadModels = () =>

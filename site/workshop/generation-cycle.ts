@@ -31,7 +31,7 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
   const [shownJob, showJob] = useState("");
   const jobs = useLoaded(
     async (before: GenerationJob[] | undefined) => {
-      const { items } = await siteApi.get<{ items: GenerationJob[] }>("/ip/generation/jobs", { work_id: work.id });
+      const items = await siteApi.list<GenerationJob>("/ip/generation/jobs", { work_id: work.id });
       // Who gets no result gets the points back.
       if (before?.some(job => isUnderWay(job) && items.some(({ id, status }) => id === job.id && status === "failed")))
         tellSpent();

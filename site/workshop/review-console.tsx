@@ -48,7 +48,7 @@ function Reviews() {
   const written = useWords("reviews", noNotes, wordsIn);
   const notes = usePart(written, state => state.notes);
   const queue = useLoaded(async () => {
-    const { items } = await siteApi.get<{ items: Review[] }>(paths[tab]);
+    const items = await siteApi.list<Review>(paths[tab]);
     return items.filter(one => !isWorld(one) || isInteractiveSource(one.snapshot.app));
   }, tab);
   const items = queue.value ?? [];

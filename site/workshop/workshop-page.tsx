@@ -243,10 +243,8 @@ async function fetchCapabilities(known: Partial<Capabilities> = NO_CAPABILITIES)
   return { ...answer, text: can(answer.text), image: can(answer.image) };
 }
 
-async function fetchNovels(): Promise<CreativeWork[]> {
-  const { items } = await siteApi.get<{ items: CreativeWork[] }>("/ip/workshop");
-  return items.filter(({ kind }) => kind === "novel");
-}
+const fetchNovels = async (): Promise<CreativeWork[]> =>
+  (await siteApi.list<CreativeWork>("/ip/workshop")).filter(({ kind }) => kind === "novel");
 
 async function fetchSources(): Promise<WorkSources> {
   const { apps = [], archives = [], conversations = [] } = await siteApi.get<Partial<WorkSources>>("/ip/sources");
