@@ -1,4 +1,3 @@
-import { unixNow } from "../../contract/unix-time";
 import { ServiceRefusal } from "../../service/service-request";
 import { today } from "../readers/growth";
 import { bookPoints, type LedgerRecords, type ModelCall, needPoints } from "../readers/ledger";
@@ -17,9 +16,6 @@ export interface BillRecords extends LedgerRecords, ModelRecords {
 
 /** What a reply has cost its reader, in whole points. */
 export interface ReplyCost {
-  user_id: string;
-  app_id: string;
-  created_at: number;
   input_cost: number;
   output_cost: number;
   /** Of the steps that the author's workflow takes before the reply. */
@@ -152,16 +148,7 @@ export function settle(site: BillRecords, user: User, { pays, calls, appId }: Bi
   if (pays === "card" && levelOf(user) < REFRESHES_FREELY) changeProps(site, user, "refresh_card", -1);
   if (pays === "free") countFree(site, user.id, appId);
   bookPoints(site.ledger, user, -total_cost, "chat_cost");
-  return {
-    user_id: user.id,
-    app_id: appId,
-    created_at: unixNow(),
-    input_cost,
-    output_cost,
-    workflow_cost,
-    total_cost,
-    reply_free: !isPaid,
-  };
+  return { input_cost, output_cost, workflow_cost, total_cost, reply_free: !isPaid };
 }
 
 /** Things in the bag, by the names that pages know: refresh_card, retroactive_sign, lottery_ticket, rebate_card. */

@@ -303,15 +303,7 @@ function notePlay(site: Records, user: User, { holding, bookId }: Place, message
   notePlayed(site, user, world);
 }
 
-const costView = (cost: ReplyCost | undefined) =>
-  cost && {
-    input_cost: cost.input_cost,
-    output_cost: cost.output_cost,
-    workflow_cost: cost.workflow_cost,
-    total_cost: cost.total_cost,
-    points_cost: cost.total_cost,
-    reply_free: cost.reply_free,
-  };
+const costView = (cost: ReplyCost | undefined) => cost && { ...cost, points_cost: cost.total_cost };
 
 /** The request names nothing but its task. */
 function stopReply({ site, user }: UserCall<Records>, { task_id }: Fields): void {

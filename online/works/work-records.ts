@@ -100,7 +100,6 @@ export interface WorkRevision extends Omit<WorkFields, "version"> {
   version: number;
   source?: WorkSource;
   status: "pending" | "approved" | "rejected";
-  created_at: number;
   published_at: number;
 }
 
@@ -168,7 +167,6 @@ export function handInWork({ works }: WorkRecords, work: StoredWork): WorkRevisi
     content,
     ...(source && { source }),
     status: "pending",
-    created_at: unixNow(),
     published_at: 0,
   };
   works.revisions.set(revision.id, revision);

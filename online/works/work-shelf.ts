@@ -26,7 +26,7 @@ export function createWorks(startedAt: number, media: Media): Works {
     works.drafts.set(work.id, work);
     const revision = handInWork({ works }, work);
     decideOnWork({ works }, revision, true, "");
-    Object.assign(revision, { created_at: at(about.daysAgo), published_at: at(about.daysAgo) });
+    revision.published_at = at(about.daysAgo);
   }
   for (const { chapters, ...about } of novels) publish("novel", { chapters: chaptersOf(chapters) }, about);
   for (const { pages, ...about } of comics) publish("comic", { pages: pagesOf(pages) }, about);
@@ -49,7 +49,6 @@ export function createWorks(startedAt: number, media: Media): Works {
         keepPrivate(works.media, address, address.replace("/uploads/ip-", "/assets/covers/"), work.owner_id);
     if (status !== "draft") {
       const revision = handInWork({ works }, work);
-      revision.created_at = at(draft.daysAgo);
       if (status === "pending") work.pending_revision_id = revision.id;
       else decideOnWork({ works }, revision, false, note);
     }

@@ -23,25 +23,22 @@ export interface Revision {
   version: number;
   status: "pending" | "approved" | "rejected";
   note: string;
-  created_at: number;
 }
 
+const newRevision = (id: string, world: World, version = 1, status: Revision["status"] = "pending"): Revision => ({
+  id,
+  author_id: world.author_id,
+  world,
+  version,
+  status,
+  note: "",
+});
+
 /** Takes an edition into the queue. It takes the place of an earlier one that still waits. */
-export function handIn({ revisions }: ReviewRecords, author: User, book: Book, version: number): Revision {
-  const now = unixNow();
-  const revision: Revision = {
-    id: randomUUID(),
-    author_id: author.id,
-    world: newWorld(structuredClone(book), author.id, now),
-    version,
-    status: "pending",
-    note: "",
-    created_at: now,
-  };
+export function handIn({ revisions }: ReviewRecords, author: User, book: Book, version: number): void {
   const waiting = revisions.findIndex(one => one.world.id === book.id && one.status === "pending");
   if (waiting >= 0) revisions.splice(waiting, 1);
-  revisions.unshift(revision);
-  return revision;
+  revisions.unshift(newRevision(randomUUID(), newWorld(structuredClone(book), author.id, unixNow()), version));
 }
 
 /** The latest revision of a work. */
@@ -56,7 +53,7 @@ export function decide(
   site: ReviewRecords,
   revisionId: string,
   { isApproved, note, mayTakeDown = false }: { isApproved: boolean; note: string; mayTakeDown?: boolean },
-): Revision {
+): void {
   const revision = site.revisions.find(one => one.id === revisionId);
   if (!revision) throw notFound();
   const { world, author_id, status } = revision;
@@ -74,7 +71,6 @@ export function decide(
     title: `《${book.title}》${isApproved ? "已通过审阅" : isTakenDown ? "已下架" : "未通过审阅"}`,
     content: note,
   });
-  return revision;
 }
 
 const readersPart = ({
@@ -97,19 +93,9 @@ const readersPart = ({
 
 /** What stood on the site from its beginning has been approved; some others wait. */
 export const firstRevisions = (worlds: Worlds, startedAt: number): Revision[] => [
-  ...submissions.map(content => firstRevision(worldOf(content, startedAt), "pending")),
-  ...[...worlds.values()].map(world => firstRevision(world, "approved")),
+  ...submissions.map(content => newRevision(`revision-${content.id}`, worldOf(content, startedAt))),
+  ...[...worlds.values()].map(world => newRevision(`revision-${world.id}`, world, 1, "approved")),
 ];
-
-const firstRevision = (world: World, status: Revision["status"]): Revision => ({
-  id: `revision-${world.id}`,
-  author_id: world.author_id,
-  world,
-  version: 1,
-  status,
-  note: "",
-  created_at: world.published_at,
-});
 
 /** Takes a work out of the queue and from everybody's shelf. */
 export function withdrawWorld(site: ReviewRecords, bookId: string): void {
