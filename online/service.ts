@@ -32,7 +32,7 @@
 //                 fields.ts        readWords(value, most): trimmed, neither blank nor too long; pageOf(items, fields, size)
 //                 media.ts         readUpload(data address), addressOf(media, data address); libraries hold such addresses
 //                 forced-words.ts  refuseForcedWords(site, user, …texts)
-//     readers/    people.ts        findPerson(people, id), refuseBanned(user) before anything is written, userView, personView
+//     readers/    people.ts        findPerson, nameOf(people, id); refuseBanned(user) before anything is written; personView
 //                 ledger.ts        spendPoints(ledger, user, cost, source) refuses who has too few; bookPoints gives and takes
 //                 notices.ts       notify(site.notices, to, kind, …)
 //                 growth.ts        experience, `privilegesOf` a level, and `today()`

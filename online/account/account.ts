@@ -1,9 +1,9 @@
 import { type Fields, isRecord, isWhole, textOf } from "../../contract/loose-values";
-import type { DaySpending, Person, Profile, Prop, UserSettings } from "../../contract/online";
+import type { DaySpending, Profile, Prop, UserSettings } from "../../contract/online";
 import type { LibraryRecords } from "../libraries/libraries";
 import { dayOf, privilegesOf } from "../readers/growth";
 import { pointsOf } from "../readers/ledger";
-import { personView, refuseBanned, type User } from "../readers/people";
+import { fansOf, peopleIn, personView, refuseBanned, type User } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import { isBlank, isLonger } from "../requests/fields";
 import { isPicture } from "../requests/media";
@@ -32,9 +32,9 @@ export const account: Table<Records> = {
     // Nothing can be bought here.
     "GET /user/orders": () => ({ items: [] }),
 
-    "GET /user/following": ({ site, user }) => ({ items: peopleIn(site, user.following) }),
-    "GET /user/fans": ({ site, user }) => ({ items: fansOf(site, user).map(personView) }),
-    "GET /user/blacklist": ({ site, user }) => ({ items: peopleIn(site, user.blocked) }),
+    "GET /user/following": ({ site, user }) => ({ items: peopleIn(site.people, user.following) }),
+    "GET /user/fans": ({ site, user }) => ({ items: fansOf(site.people, user).map(personView) }),
+    "GET /user/blacklist": ({ site, user }) => ({ items: peopleIn(site.people, user.blocked) }),
   },
 };
 
@@ -53,7 +53,7 @@ function profileOf(site: Records, user: User): Profile {
     real_verified: !!realName?.is_verified,
     has_realname: !!realName,
     points: user.points,
-    fans: fansOf(site, user).length,
+    fans: fansOf(site.people, user).length,
     following: user.following.size,
     app_count: worksOf(site, user).length,
     medals: medalsOf(site, user),
@@ -112,14 +112,6 @@ function changeSettings({ user }: UserCall<Records>, fields: Fields): UserSettin
   };
   return user.settings;
 }
-
-// whom they know
-
-const peopleIn = ({ people }: Records, ids: Set<string>): Person[] =>
-  [...ids].flatMap(id => people.users.get(id) ?? []).map(personView);
-
-const fansOf = ({ people }: Records, user: User): User[] =>
-  [...people.users.values()].filter(one => one.following.has(user.id));
 
 // what they have
 

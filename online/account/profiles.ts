@@ -2,7 +2,7 @@ import { type Fields, textOf } from "../../contract/loose-values";
 import type { PublicProfile, WorldSummary } from "../../contract/online";
 import { ServiceRefusal } from "../../service/service-request";
 import type { LibraryRecords } from "../libraries/libraries";
-import { findPerson, levelOf, personView, refuseBanned, type User } from "../readers/people";
+import { fansOf, findPerson, levelOf, peopleIn, personView, refuseBanned, type User } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import { isListed, type World, worldSummary } from "../worlds/worlds";
 import type { CheckinRecords } from "./checkin";
@@ -14,9 +14,7 @@ type Records = CheckinRecords & LibraryRecords;
 export const profiles: Table<Records> = {
   users: {
     "GET /user/search": ({ site, user }, { keywords }) => ({ items: search(site, user, textOf(keywords)) }),
-    "GET /user/friends": ({ site, user }) => ({
-      items: [...user.friends].flatMap(id => site.people.users.get(id) ?? []).map(personView),
-    }),
+    "GET /user/friends": ({ site, user }) => ({ items: peopleIn(site.people, user.friends) }),
     "POST /user/friends": ({ site, user }, { target_id }) => {
       refuseBanned(user);
       const target = findPerson(site.people, target_id);
@@ -59,7 +57,7 @@ function profileOf({ site, user }: UserCall<Records>, { id }: Fields): PublicPro
       level: levelOf(person),
       bio: person.bio,
       following: person.following.size,
-      fans: [...site.people.users.values()].filter(one => one.following.has(person.id)).length,
+      fans: fansOf(site.people, person).length,
       is_followed: user.following.has(person.id),
     },
     apps: summaries(site, works, user),

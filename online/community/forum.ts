@@ -6,7 +6,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { posts as content, type Section, sections } from "../content/posts";
 import { dayOf, privilegesOf, today } from "../readers/growth";
 import { type NoticeRecords, notify } from "../readers/notices";
-import { type PeopleRecords, refuseBanned, type User } from "../readers/people";
+import { nameOf, type PeopleRecords, refuseBanned, type User } from "../readers/people";
 import { type Call, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
@@ -127,7 +127,7 @@ function openPost({ site, user }: Call<ForumRecords>, { id }: Fields): OpenedPos
     post: { ...postView(site, post), content, author_id, revision },
     comments: comments.map(({ id, user_id, content }) => ({
       id,
-      user_name: site.people.users.get(user_id)?.name ?? "",
+      user_name: nameOf(site.people, user_id),
       content,
     })),
   };

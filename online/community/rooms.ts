@@ -3,7 +3,7 @@ import type { RoomLists, RoomMessage } from "../../contract/online";
 import { unixNow } from "../../contract/unix-time";
 import { ServiceRefusal } from "../../service/service-request";
 import { rooms as content } from "../content/rooms";
-import { findTyped, refuseAtNight, refuseBanned, type User } from "../readers/people";
+import { findTyped, nameOf, refuseAtNight, refuseBanned, type User } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
 import { isLonger, LONGEST_TEXT, readWords } from "../requests/fields";
 import { refuseForcedWords } from "../requests/forced-words";
@@ -64,7 +64,7 @@ function roomsOf(site: RoomRecords, user: User): RoomLists {
       .sort((a, b) => latest(b) - latest(a))
       .map(({ id, two = [] }) => {
         const peer_id = two.find(one => one !== user.id) ?? "";
-        return { room_id: id, peer_id, peer_name: site.people.users.get(peer_id)?.name ?? "" };
+        return { room_id: id, peer_id, peer_name: nameOf(site.people, peer_id) };
       }),
   };
 }
@@ -113,7 +113,7 @@ function messagesIn(site: RoomRecords, room: Room, after: number): RoomMessage[]
   return later.map(message => ({
     ...message,
     id: String(message.id),
-    user_name: site.people.users.get(message.user_id)?.name ?? "",
+    user_name: nameOf(site.people, message.user_id),
   }));
 }
 

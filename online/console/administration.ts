@@ -15,7 +15,7 @@ import { voices } from "../content/voices";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { bookPoints } from "../readers/ledger";
 import { notify } from "../readers/notices";
-import { ban, findPerson, isBanned, levelOf, type User } from "../readers/people";
+import { ban, findPerson, isBanned, levelOf, nameOf, type User } from "../readers/people";
 import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
@@ -54,7 +54,7 @@ export const administration: Table<Records> = {
       items: site.tickets
         .filter(ticket => !status || ticket.status === status)
         .map(({ user_id, ...ticket }): KeptTicket => {
-          return { ...ticket, user_name: site.people.users.get(user_id)?.name ?? "" };
+          return { ...ticket, user_name: nameOf(site.people, user_id) };
         }),
     }),
     "POST /admin/feedback": answerTicket,
@@ -139,7 +139,7 @@ const banLabels: Record<BanDays, string> = {
 function voicesOf({ people, media, startedAt }: Records): KeptVoice[] {
   return voices.map(({ by = "", kind, prompt = "", isCharged = false, hoursAgo, isSilent }, place) => ({
     voice_id: `${kind === "clone" ? "vc" : "vd"}-${String(place + 1).padStart(4, "0")}`,
-    user_name: people.users.get(by)?.name ?? "",
+    user_name: nameOf(people, by),
     kind,
     charged: isCharged,
     prompt,

@@ -4,7 +4,7 @@ import { calls as content } from "../content/calls";
 import { models } from "../content/models";
 import { type ModelRecords, unitOf } from "../libraries/models";
 import type { LedgerRecords, ModelCall } from "../readers/ledger";
-import type { PeopleRecords } from "../readers/people";
+import { nameOf, type PeopleRecords } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import { pageOf } from "../requests/fields";
 import type { WorkRecords } from "../works/work-records";
@@ -45,7 +45,7 @@ function use({ site }: UserCall<Records>, { page }: Fields): ModelUse {
     byApp: grouped(
       latest.filter(one => one.app_id),
       one => one.app_id,
-    ).map(([app_id, those]) => ({ app_id, name: nameOf(site, app_id), ...costOf(those) })),
+    ).map(([app_id, those]) => ({ app_id, name: titleOf(site, app_id), ...costOf(those) })),
     recent: pageOf(recent, { page }, CALLS_PAGE).map(one => entryOf(site, one)),
     recentTotal: recent.length,
   };
@@ -79,14 +79,14 @@ function grouped<Key>(calls: ModelCall[], keyOf: (call: ModelCall) => Key): [Key
 }
 
 /** What an author hasn't published is known by its id alone. */
-const nameOf = ({ worlds, works }: Records, id: string): string =>
+const titleOf = ({ worlds, works }: Records, id: string): string =>
   worlds.get(id)?.book.title ?? [...works.revisions.values()].find(one => one.work_id === id)?.title ?? "";
 
 const entryOf = (site: Records, call: ModelCall): CallEntry => ({
   id: call.id,
   created_at: call.created_at,
-  user_name: site.people.users.get(call.user_id)?.name ?? "",
-  app_name: nameOf(site, call.app_id),
+  user_name: nameOf(site.people, call.user_id),
+  app_name: titleOf(site, call.app_id),
   app_id: call.app_id,
   model: call.model,
   prompt_tokens: call.prompt_tokens,

@@ -10,7 +10,7 @@ import { violations } from "../content/violations";
 import { earlierArchives } from "../libraries/beginnings";
 import type { BillRecords } from "../libraries/bills";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
-import { ban, findPerson, isBanned, refuseBanned } from "../readers/people";
+import { ban, findPerson, isBanned, nameOf, refuseBanned } from "../readers/people";
 import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { findWorld } from "../worlds/worlds";
@@ -111,8 +111,8 @@ function entryOf(site: ReportRecords, { by, target, ...report }: Report): Report
   return {
     ...report,
     user_id: target.author_id,
-    reporter: site.people.users.get(by)?.name ?? "",
-    author_name: site.people.users.get(target.author_id)?.name ?? "",
+    reporter: nameOf(site.people, by),
+    author_name: nameOf(site.people, target.author_id),
     archive_title: target.title,
     violations_7d,
     reached_ban: violations_7d >= BAN_LINE,
@@ -186,7 +186,7 @@ function archiveView(site: ReportRecords, { target_type, target_id, target }: Re
   if (target_type !== "archive" || !archive) throw notFound();
   return {
     archive: { id: target_id, title: archive.title, blocked: site.sealedArchives.has(target_id) },
-    author_name: site.people.users.get(target.author_id)?.name ?? "",
+    author_name: nameOf(site.people, target.author_id),
     messages: archive.snapshot ? messagesOf(site, archive.snapshot) : [],
   };
 }

@@ -2,6 +2,7 @@ import type { InspectedWork, ReviewEntry } from "../../contract/administration";
 import { type Fields, textOf } from "../../contract/loose-values";
 import { shelfEntry } from "../../service/replica-studio-drafts";
 import { studioDraftView } from "../../service/replica-studio-views";
+import { nameOf } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords, searchFor } from "../requests/fields";
 import { decide, type ReviewRecords, type Revision } from "../worlds/reviews";
@@ -45,7 +46,7 @@ const entryOf = ({ people }: ReviewRecords, { id, author_id, status, world }: Re
   id: world.id,
   name: world.book.title,
   status: status === "pending" ? "pending" : "published",
-  author_name: people.users.get(author_id)?.name ?? "",
+  author_name: nameOf(people, author_id),
   summary: world.book.summary ?? "",
   review_revision_id: id,
 });

@@ -167,6 +167,16 @@ export const personView = (user: User): Person => ({
   avatar: user.avatar,
 });
 
+/** Those of them who are there, as lists show them. */
+export const peopleIn = ({ users }: People, ids: Set<string>): Person[] =>
+  [...ids].flatMap(id => users.get(id) ?? []).map(personView);
+
+export const fansOf = ({ users }: People, { id }: User): User[] =>
+  [...users.values()].filter(one => one.following.has(id));
+
+/** Empty for whoever isn't there. */
+export const nameOf = ({ users }: People, id: string): string => users.get(id)?.name ?? "";
+
 /** Somebody whom a reader has named. */
 export function findPerson({ users }: People, id: unknown): User {
   const user = users.get(textOf(id).trim());

@@ -5,7 +5,7 @@ import { latestFirst } from "../../kit/dates";
 import { novelOf } from "../../service/save-novel";
 import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
-import { refuseBanned, type User } from "../readers/people";
+import { nameOf, refuseBanned, type User } from "../readers/people";
 import { notFound } from "../requests/call";
 import { findBegun, type World } from "../worlds/worlds";
 import type { NewWork } from "./work-records";
@@ -81,7 +81,7 @@ export function importSave(site: Records, user: User, fields: Fields): Omit<NewW
     return { title: part[0]?.title ?? "", text: part.map(({ text }) => text).join("\n\n") };
   });
   const { title } = save.book;
-  const author = world?.is_anonymous ? undefined : site.people.users.get(world?.author_id ?? "");
+  const author_name = world?.is_anonymous ? "" : nameOf(site.people, world?.author_id ?? "");
   return {
     kind: "novel",
     title: textOf(fields.title).trim() || archive?.title || novel.title,
@@ -89,7 +89,7 @@ export function importSave(site: Records, user: User, fields: Fields): Omit<NewW
     source: {
       type: "interactive",
       title,
-      attribution: [{ title, author_name: author?.name ?? "" }],
+      attribution: [{ title, author_name }],
       snapshot: { content: { chapters: structuredClone(joined) } },
     },
   };

@@ -21,7 +21,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { siteConfig } from "../../story/site-story";
 import type { LibraryRecords } from "../libraries/libraries";
 import { notify } from "../readers/notices";
-import { refuseBanned } from "../readers/people";
+import { nameOf, refuseBanned } from "../readers/people";
 import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
 import { isBlank, isLonger, pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
@@ -53,7 +53,7 @@ export const works: Table<Records> = {
       const isFound = searchFor(fields.q);
       const found = published(site)
         .filter(one => one.kind === (fields.kind || "novel"))
-        .map(one => ({ ...one, author_name: authorName(site, one) }))
+        .map(one => ({ ...one, author_name: nameOf(site.people, one.owner_id) }))
         .filter(({ title, summary, author_name }) => isFound([title, summary, author_name]))
         .sort((a, b) => b.published_at - a.published_at || (a.work_id < b.work_id ? -1 : 1));
       const items = pageOf(found, { page: fields.page }, CATALOGUE_PAGE).map(
@@ -120,7 +120,7 @@ export const works: Table<Records> = {
             work_id,
             kind,
             title,
-            author_name: authorName(site, one),
+            author_name: nameOf(site.people, one.owner_id),
             version,
             snapshot: { content: forReaders(content), language, source: withoutSnapshot(source) },
           }),
@@ -243,7 +243,7 @@ function adaptWork({ site, user }: UserCall<Records>, { source_id, kind }: Field
     source: {
       type: revision.kind,
       title,
-      attribution: [...(source?.attribution ?? []), { title, author_name: authorName(site, revision) }],
+      attribution: [...(source?.attribution ?? []), { title, author_name: nameOf(site.people, revision.owner_id) }],
       revision_id: revision.id,
       snapshot: { content: { chapters } },
     },
@@ -303,7 +303,7 @@ function worldReview({ people }: Records, { id, author_id, version, world: { boo
   return {
     revision_id: id,
     title: book.title,
-    author_name: people.users.get(author_id)?.name ?? "",
+    author_name: nameOf(people, author_id),
     version,
     snapshot: {
       app: {
@@ -317,9 +317,6 @@ function worldReview({ people }: Records, { id, author_id, version, world: { boo
     },
   };
 }
-
-const authorName = ({ people }: Records, { owner_id }: Pick<WorkRevision, "owner_id">): string =>
-  people.users.get(owner_id)?.name ?? "";
 
 function publicView(site: Records, revision: WorkRevision): PublicWork {
   const { id, work_id, owner_id, kind, title, summary, cover, language, allow_derivatives, published_at } = revision;
@@ -335,7 +332,7 @@ function publicView(site: Records, revision: WorkRevision): PublicWork {
     content: forReaders(revision.content),
     ...(source && { source }),
     owner_id,
-    author_name: authorName(site, revision),
+    author_name: nameOf(site.people, owner_id),
     published_at,
     revision_id: id,
     published_revision_id: id,
