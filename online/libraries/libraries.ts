@@ -132,20 +132,17 @@ export function placeOf(site: LibraryRecords, user: User, fields: Fields): Place
   const named = textOf(fields.app_id) || textOf(fields.expected_app_id);
   const conversation = fields.conversation_id;
   const message = fields.message_id ?? fields.id;
-  const isIn = (saves: Save[]) =>
-    saves.some(save => save.id === conversation) || (!conversation && findMessage(saves, message) !== undefined);
+  const saveIn = (saves: Save[]) =>
+    conversation ? saves.find(save => save.id === conversation) : findMessage(saves, message)?.save;
   const shelf = libraryOf(site, user, "shelf");
   const works = libraryOf(site, user, "works");
   if (fields.preview !== "draft") {
-    const save = conversation
-      ? shelf.db.saves.find(one => one.id === conversation)
-      : findMessage(shelf.db.saves, message)?.save;
-    const bookId = named || save?.bookId;
+    const bookId = named || saveIn(shelf.db.saves)?.bookId;
     if (bookId) return { holding: shelf, session: sessionOf(shelf, bookId, false), bookId };
   }
   const draft: Draft | undefined = named
     ? replicaDraft(works, named)
-    : works.db.drafts.find(one => isIn(one.replicaPreviewSaves ?? []));
+    : works.db.drafts.find(one => saveIn(one.replicaPreviewSaves ?? []));
   if (!draft) throw notFound();
   return { holding: works, session: sessionOf(works, draft.id, true), bookId: draft.id };
 }

@@ -95,22 +95,19 @@ export function connectionsFor(site: ModelRecords, user?: User): Pick<Settings, 
     return found && { connectionId: found.id, model: found.model };
   };
   return {
-    connections: [
-      ...[...textModels(site.models), ...speaking].map(
-        ({ id, label, model, provider, service }): ModelConnection => ({
-          id,
-          name: label,
-          model,
-          provider,
-          baseUrl: service.baseUrl,
-          streamUsage: true,
-        }),
-      ),
-      ...own.map(connectionOf),
-    ],
+    connections: [...[...textModels(site.models), ...speaking].map(connectionOfSite), ...own.map(connectionOf)],
     mediaModels: { image: first("image"), audio: first("tts"), transcription: first("transcription") },
   };
 }
+
+export const connectionOfSite = ({ id, label, model, provider, service }: StoredModel): ModelConnection => ({
+  id,
+  name: label,
+  model,
+  provider,
+  baseUrl: service.baseUrl,
+  streamUsage: true,
+});
 
 export const connectionOf = ({ id, name, model, base_url }: StoredConfiguration): ModelConnection => ({
   id,

@@ -4,7 +4,14 @@ import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-va
 import { speechUnits } from "../../contract/speech";
 import type { ModelGateway } from "../../desktop/models";
 import { ServiceRefusal } from "../../service/service-request";
-import { answerOf, checkChoice, connectionOf, gatewayOf, type ModelRecords } from "../libraries/models";
+import {
+  answerOf,
+  checkChoice,
+  connectionOf,
+  connectionOfSite,
+  gatewayOf,
+  type ModelRecords,
+} from "../libraries/models";
 import { bookPoints, type LedgerRecords, noteModelCall, spendPoints } from "../readers/ledger";
 import { refuseBanned, type User } from "../readers/people";
 import type { UserCall } from "../requests/call";
@@ -79,8 +86,7 @@ export async function transcribe(call: UserCall<SpeechRecords>, { file }: Fields
   const address = isRecord(file) ? textOf(file.data) : "";
   const bytes = Buffer.from(readDataAddress(address)?.base64 ?? "", "base64");
   if (bytes.length === 0) throw new ServiceRefusal("没有听清，请再说一次。", 400);
-  const connection = { id: model.id, name: model.label, model: model.model, baseUrl: model.service.baseUrl };
-  const text = await ask(call, connection, gateway => gateway.transcribe(caller, { id: "clip", bytes }));
+  const text = await ask(call, connectionOfSite(model), gateway => gateway.transcribe(caller, { id: "clip", bytes }));
   noteModelCall(site.ledger, { user_id: user.id, model: model.model, provider: model.provider, kind: "transcription" });
   return { text };
 }
@@ -90,8 +96,7 @@ function findVoice(site: SpeechRecords, user: User, { provider, byok_id, model }
   if (own) return { connection: connectionOf(own), provider: "byok", price: 0 };
   const found = site.models.find(one => one.provider === "tts" && one.is_enabled && one.model === model);
   if (!found) throw new ServiceRefusal("这个语音模型已经停用，请换一个。", 400);
-  const connection = { id: found.id, name: found.label, model: found.model, baseUrl: found.service.baseUrl };
-  return { connection, provider: found.provider, price: found.price };
+  return { connection: connectionOfSite(found), provider: found.provider, price: found.price };
 }
 
 /** What has been spoken to somebody once costs nothing the next time. */
