@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout } from "node:timers/promises";
 import type { ModelMessage } from "../../contract/bridge";
 import { type Fields, isRecord, isRecords, numberOf, textOf } from "../../contract/loose-values";
 import { unixNow } from "../../contract/unix-time";
@@ -220,14 +221,8 @@ async function work(site: Records, user: User, job: StoredJob, order: Order): Pr
   }
 }
 
-const pause = (ms: number, signal: AbortSignal): Promise<void> =>
-  new Promise(done => {
-    const timer = setTimeout(done, ms);
-    signal.addEventListener("abort", () => {
-      clearTimeout(timer);
-      done();
-    });
-  });
+/** Ends early when the job does. */
+const pause = (ms: number, signal: AbortSignal): Promise<void> => setTimeout(ms, undefined, { signal }).catch(() => {});
 
 async function write(site: Records, user: User, job: StoredJob, order: Order): Promise<GeneratedContent> {
   const { action, index, model, questions, chapters } = order;
