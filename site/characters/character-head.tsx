@@ -1,5 +1,6 @@
 import { chatVoices, speechModels } from "../../contract/speech";
 import type { ByokSelection } from "../controls/byok";
+import { OwnModels } from "../controls/own-models";
 import { usePart } from "../controls/store";
 import { chooseModel } from "../conversation/play-state";
 import { Face } from "./face";
@@ -93,7 +94,7 @@ function Models({ talk, ownText, ownVoice, voice, speechPrice }: HeadParts) {
   return (
     <div className="l-talk-models">
       {ownText.eff ? (
-        <OwnModels
+        <OwnModelField
           label="文本模型 🌐"
           title="切换自定义文本模型（全站自定义模式）"
           group="🌐 我的自定义文本模型"
@@ -122,7 +123,7 @@ function Models({ talk, ownText, ownVoice, voice, speechPrice }: HeadParts) {
         </label>
       )}
       {ownVoice.eff ? (
-        <OwnModels
+        <OwnModelField
           label="语音模型 🌐"
           title="切换自定义语音模型（全站自定义模式）"
           group="🌐 我的自定义语音模型"
@@ -163,18 +164,11 @@ interface OwnParts {
   own: ByokSelection;
 }
 
-/** Models that the reader has brought along. */
-const OwnModels = ({ label, title, group, own }: OwnParts) => (
+const OwnModelField = ({ label, title, group, own }: OwnParts) => (
   <label title={title}>
     {label}
     <select value={own.eff?.id} onChange={event => own.setSel(event.target.value)}>
-      <optgroup label={group}>
-        {own.items.map(({ id, name, model }) => (
-          <option key={id} value={id} translate="no">
-            {name || model}（{model}）
-          </option>
-        ))}
-      </optgroup>
+      <OwnModels label={group} items={own.items} />
     </select>
   </label>
 );

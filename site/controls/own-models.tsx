@@ -1,4 +1,16 @@
+import type { ApiConfiguration } from "../../contract/online";
 import type { ByokSelection } from "./byok";
+
+/** Models that the reader has brought along, to choose one. */
+export const OwnModels = ({ label, items }: { label: string; items: ApiConfiguration[] }) => (
+  <optgroup label={label}>
+    {items.map(({ id, name, model }) => (
+      <option key={id} value={id} translate="no">
+        {name || model}（{model}）
+      </option>
+    ))}
+  </optgroup>
+);
 
 interface Props extends ByokSelection {
   eff: NonNullable<ByokSelection["eff"]>;
@@ -12,12 +24,6 @@ export const OwnModelSelect = ({ items, eff, setSel }: Props) => (
     value={eff.id}
     onChange={event => setSel(event.target.value)}
   >
-    <optgroup label="🌐 我的自定义文本模型">
-      {items.map(({ id, name, model }) => (
-        <option key={id} value={id} translate="no">
-          {name || model}（{model}）
-        </option>
-      ))}
-    </optgroup>
+    <OwnModels label="🌐 我的自定义文本模型" items={items} />
   </select>
 );

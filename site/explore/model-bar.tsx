@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { ApiConfiguration } from "../../contract/online";
 import { describeByok, fetchByokConfigs, setByokEnabled, setSelectedByokId, useByokChoice } from "../controls/byok";
+import { OwnModels } from "../controls/own-models";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
@@ -64,17 +65,7 @@ export function ModelBar() {
             >
               {kinds.map(([type, name]) => {
                 const ofKind = configurations.filter(one => typeOf(one) === type);
-                return (
-                  ofKind.length > 0 && (
-                    <optgroup key={type} label={name}>
-                      {ofKind.map(({ id, name, model }) => (
-                        <option key={id} value={id}>
-                          {name || model}（{model}）
-                        </option>
-                      ))}
-                    </optgroup>
-                  )
-                );
+                return ofKind.length > 0 && <OwnModels key={type} label={name} items={ofKind} />;
               })}
             </select>
           )}
