@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { Announcement, Experience, UserSettings, WorldSummary } from "../../contract/online";
-import { type LegalDocument, openLegalDocument } from "../controls/legal";
+import { legalDocuments, openLegalDocument } from "../controls/legal";
 import { useLoaded } from "../controls/use-loaded";
 import { postExperienceEvent } from "../requests/experiences";
 import { recall, remember } from "../requests/page-memory";
@@ -136,13 +136,6 @@ const Weekly = ({ picks: { apps, is_current, week } }: { picks: WeeklyPicks }) =
   </section>
 );
 
-const documents: [key: LegalDocument["key"], name: string][] = [
-  ["agreement", "用户协议"],
-  ["privacy", "隐私政策"],
-  ["minor", "未成年人保护说明"],
-  ["aigc", "AIGC 服务与 BYOK 免责声明"],
-];
-
 /** Who keeps the site, and by which rules. */
 export function Colophon() {
   const { extras, icp, police, licenses } = useSiteUi().ui;
@@ -152,11 +145,11 @@ export function Colophon() {
       <p>{extras.footerLine || defaultSiteUi.extras.footerLine}</p>
       <p>
         平台法律条款：
-        {documents.map(([key, name], place) => (
+        {legalDocuments.map(({ key, title }, place) => (
           <span key={key}>
             {place > 0 && "｜"}
             <button type="button" onClick={() => openLegalDocument(key)}>
-              {name}
+              {title.replace("澜庭汐屿 ", "")}
             </button>
           </span>
         ))}
