@@ -7,7 +7,7 @@ import {
   type SiteUser,
   stardustPrices,
 } from "../../contract/online";
-import { Failure, SignInLink } from "../controls/outcome";
+import { Failure, SignInFirst } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { PageTitleRow } from "../controls/page-title";
 import { type Action, useAction } from "../controls/use-action";
@@ -36,13 +36,7 @@ export function CheckinLotteryPage() {
   return (
     <main id="l-main" className="content" lang="zh-Hans" dir="ltr">
       <PageTitleRow>🎰 每日签到抽奖</PageTitleRow>
-      {user ? (
-        <CheckinLottery user={user} />
-      ) : (
-        <p className="empty">
-          <SignInLink className="wr-btn primary" />
-        </p>
-      )}
+      {user ? <CheckinLottery user={user} /> : <SignInFirst />}
     </main>
   );
 }

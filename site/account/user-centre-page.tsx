@@ -1,7 +1,7 @@
 import { Activity, type ComponentType, useState } from "react";
 import { useLocation } from "react-router";
 import type { Prop, SiteUser } from "../../contract/online";
-import { SignInLink } from "../controls/outcome";
+import { SignInFirst } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
@@ -34,13 +34,7 @@ export function UserCentrePage() {
   return (
     <main id="l-main" className="content" lang="zh-Hans" dir="ltr">
       <PageTitleRow>个人中心</PageTitleRow>
-      {user ? (
-        <UserCentre user={user} />
-      ) : (
-        <p className="empty">
-          <SignInLink className="wr-btn primary" />
-        </p>
-      )}
+      {user ? <UserCentre user={user} /> : <SignInFirst />}
     </main>
   );
 }

@@ -1,7 +1,7 @@
 import { Activity, useEffect, useRef, useState } from "react";
 import type { RoomLists } from "../../contract/online";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
-import { SignInLink } from "../controls/outcome";
+import { SignInFirst } from "../controls/outcome";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -13,12 +13,7 @@ import "./rooms.css";
 /** The open rooms, the reader's own talks with others, and friends. */
 export function ChatRooms() {
   const { user } = useSession();
-  if (user) return <Rooms />;
-  return (
-    <p className="empty">
-      <SignInLink className="wr-btn primary" />
-    </p>
-  );
+  return user ? <Rooms /> : <SignInFirst />;
 }
 
 /** Somebody may have written to the reader for the first time. */

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { Link, useLocation } from "react-router";
-import { signInPath } from "../requests/return-path";
+import { pathOf, signInPath } from "../requests/return-path";
 import type { Action } from "./use-action";
 import "./outcome.css";
 
@@ -28,11 +28,18 @@ export function Failure({ text, children }: { text: string; children?: ReactNode
 
 const SIGN_IN = "请先登录";
 
+/** In place of what only somebody with an account has. */
+export const SignInFirst = () => (
+  <p className="empty">
+    <SignInLink className="wr-btn primary" />
+  </p>
+);
+
 /** The way there and back. */
 export function SignInLink({ children = SIGN_IN, className }: { children?: ReactNode; className?: string }) {
-  const { pathname, search, hash } = useLocation();
+  const here = pathOf(useLocation());
   return (
-    <Link className={className} to={signInPath(`${pathname}${search}${hash}`)}>
+    <Link className={className} to={signInPath(here)}>
       {children}
     </Link>
   );
