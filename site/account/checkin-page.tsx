@@ -7,6 +7,7 @@ import {
   type SiteUser,
   stardustPrices,
 } from "../../contract/online";
+import { Missing } from "../controls/arriving";
 import { Failure, SignInFirst } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { PageTitleRow } from "../controls/page-title";
@@ -90,20 +91,12 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   const canCheckIn = calendar?.can_today !== false;
   const told = [checkingIn, drawing, exchanging];
   const notice = told.map(one => one.notice).find(Boolean);
-  const failure = told.map(one => one.failure).find(Boolean) ?? state.failure;
+  const failure = told.map(one => one.failure).find(Boolean);
   return (
     <>
       <div className="l-news">
         <div role="status">{notice && <p className="l-info">{notice}</p>}</div>
-        {failure && (
-          <Failure text={failure}>
-            {failure === state.failure && (
-              <button type="button" className="wr-btn text" onClick={() => void state.reload()}>
-                重试
-              </button>
-            )}
-          </Failure>
-        )}
+        {failure && failure !== state.failure ? <Failure text={failure} /> : <Missing of={state} />}
       </div>
       <dl className="l-figures">
         <div>

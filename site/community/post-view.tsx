@@ -2,9 +2,10 @@ import { useEffect, useRef, useState } from "react";
 import type { ForumPost, OpenedPost } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
 import { speak } from "../../kit/speak";
+import { Missing } from "../controls/arriving";
 import { ask, askText } from "../controls/ask";
 import { useFreeFocus } from "../controls/keep-focus";
-import { Failure, Outcome, SignInLink } from "../controls/outcome";
+import { Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
 import { Time } from "../controls/time";
@@ -122,13 +123,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
         </>
       )}
       <Outcome of={{ notice: report.notice || notice, failure: remove.failure || report.failure }} />
-      {opened.failure && (
-        <Failure text={opened.failure}>
-          <button type="button" className="wr-btn text" onClick={() => void opened.reload()}>
-            重试
-          </button>
-        </Failure>
-      )}
+      <Missing of={opened} />
       {opened.isLoading && <p className="loading">加载中…</p>}
       {post && isEditing ? (
         <PostEditor

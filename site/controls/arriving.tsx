@@ -10,18 +10,25 @@ interface ArrivingParts<Value> {
 }
 
 /** Something that the page loads: that it is on its way, why it didn't come, and then the thing itself. */
-export function Arriving<Value>({ of: { value, failure, isLoading, reload }, children }: ArrivingParts<Value>) {
-  const { loading, retry } = use(WordingContext);
+export function Arriving<Value>({ of, children }: ArrivingParts<Value>) {
+  const { loading } = use(WordingContext);
   return (
     <>
-      {failure && (
-        <Failure text={failure}>
-          <button type="button" className="wr-btn text" onClick={() => void reload()}>
-            {retry}
-          </button>
-        </Failure>
-      )}
-      {value !== undefined ? children(value) : isLoading && <p className="loading">{loading}</p>}
+      <Missing of={of} />
+      {of.value !== undefined ? children(of.value) : of.isLoading && <p className="loading">{loading}</p>}
     </>
+  );
+}
+
+/** Why something didn't come, with a button that asks for it again. */
+export function Missing({ of: { failure, reload } }: { of: Pick<Loaded<unknown>, "failure" | "reload"> }) {
+  const { retry } = use(WordingContext);
+  if (!failure) return null;
+  return (
+    <Failure text={failure}>
+      <button type="button" className="wr-btn text" onClick={() => void reload()}>
+        {retry}
+      </button>
+    </Failure>
   );
 }
