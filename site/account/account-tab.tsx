@@ -5,6 +5,7 @@ import type { Profile, SiteUser } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { Outcome } from "../controls/outcome";
 import { useOwnProfile, useTellChange } from "../controls/own-profile";
 import { TitleChip } from "../controls/person";
@@ -79,9 +80,7 @@ function OwnPage({ user, profile, form }: { user: SiteUser; profile: Profile; fo
         <ActionButton className="primary" action={form.saving}>
           保存
         </ActionButton>
-        <button type="button" className="wr-btn" onClick={() => void navigate("/studio")}>
-          我的作品
-        </button>
+        <Button onClick={() => void navigate("/studio")}>我的作品</Button>
         <ProfileOutcome form={form} />
       </div>
     </div>
@@ -129,9 +128,9 @@ function RealName({ profile: { real_verified, has_realname } }: { profile: Profi
             value={fields.id_number}
             onChange={({ target }) => setFields({ ...fields, id_number: target.value })}
           />
-          <button type="submit" className="wr-btn" disabled={sending.isBusy}>
+          <Button type="submit" disabled={sending.isBusy}>
             {sending.isBusy ? "正在提交…" : "提交认证"}
-          </button>
+          </Button>
         </form>
       )}
       {has_realname && !real_verified && <p className="l-info">实名信息已提交，请等待管理员审核。</p>}
@@ -154,16 +153,14 @@ function YouthMode({ profile: { is_minor }, loaded }: { profile: Profile; loaded
     <section>
       <h3>青少年模式 {is_minor && "🛡️ 已开启"}</h3>
       <p>仅展示「通用/儿童向」内容 · 禁止充值 · 夜间 22:00-8:00 暂停聊天</p>
-      <button
-        type="button"
-        className="wr-btn"
+      <Button
         disabled={changing.isBusy}
         onClick={async () => {
           if (is_minor || (await ask(QUESTION, "开启"))) void changing.run();
         }}
       >
         {is_minor ? "关闭" : "开启"}
-      </button>
+      </Button>
       <Outcome of={changing} />
     </section>
   );

@@ -8,6 +8,7 @@ import {
   stardustPrices,
 } from "../../contract/online";
 import { Missing } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { Failure, SignInFirst } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { PageTitleRow } from "../controls/page-title";
@@ -114,9 +115,8 @@ function CheckinLottery({ user }: { user: SiteUser }) {
       </dl>
       <div className="l-checkin">
         <section className="l-wheel">
-          <button
-            type="button"
-            className={`wr-btn${canCheckIn ? " primary" : ""}`}
+          <Button
+            className={canCheckIn ? "primary" : ""}
             disabled={checkingIn.isBusy || !canCheckIn}
             onClick={() => begin(checkingIn)}
           >
@@ -125,7 +125,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
               : canCheckIn
                 ? "✍ 立即签到（+积分 +1紫晶 +1抽奖机会）"
                 : "✅ 今日已签到（获得 +1 紫晶 +1 抽奖机会）"}
-          </button>
+          </Button>
           <Wheel
             prizes={prizes}
             tickets={tickets}
@@ -178,12 +178,7 @@ const Wheel = ({ prizes, tickets, rotation, won, isTurning, isNext, comesWithChe
         isTurning && "转盘旋转中…"
       )}
     </p>
-    <button
-      type="button"
-      className={`wr-btn${isNext && tickets > 0 ? " primary" : ""}`}
-      disabled={isTurning || tickets <= 0}
-      onClick={onTurn}
-    >
+    <Button className={isNext && tickets > 0 ? "primary" : ""} disabled={isTurning || tickets <= 0} onClick={onTurn}>
       {isTurning
         ? "旋转中…"
         : tickets > 0
@@ -191,7 +186,7 @@ const Wheel = ({ prizes, tickets, rotation, won, isTurning, isNext, comesWithChe
           : comesWithCheckin
             ? "今日签到后可抽奖 1 次"
             : "今日抽奖机会已用完，明天签到再来～"}
-    </button>
+    </Button>
   </>
 );
 
@@ -214,14 +209,13 @@ const StardustShop = ({ user, isBusy, onExchange }: ShopParts) => (
           </b>
           <small>{desc}</small>
         </div>
-        <button
-          type="button"
-          className="wr-btn small"
+        <Button
+          className="small"
           disabled={isBusy || user.stardust < stardustPrices[key]}
           onClick={() => onExchange(key)}
         >
           兑换
-        </button>
+        </Button>
       </div>
     ))}
   </section>

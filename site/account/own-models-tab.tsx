@@ -3,6 +3,7 @@ import type { ApiConfiguration, ModelHealth, ModelList } from "../../contract/on
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { describeByok, readByokConfigs, setByokEnabled, useByokChoice } from "../controls/byok";
 import { Outcome } from "../controls/outcome";
 import { secretField } from "../controls/secret-field";
@@ -111,9 +112,9 @@ function ByokConfigCard({ config, isResting, onRemove }: CardParts) {
         <ActionButton className="text" action={reading} busy="读取中…" disabled={testing.isBusy}>
           📚 读取模型
         </ActionButton>
-        <button type="button" className="wr-btn text" disabled={isResting} onClick={onRemove}>
+        <Button className="text" disabled={isResting} onClick={onRemove}>
           删除
-        </button>
+        </Button>
       </div>
       {listed.length > 0 && (
         <ul className="l-model-names">
@@ -183,9 +184,9 @@ function NewConfiguration({ onSaved }: { onSaved(): Promise<void> }) {
         模型名（Model）
         <input placeholder="deepseek-chat / MiniMax-M2.1 / Moonshot-v1-8k" spellCheck={false} {...field("model")} />
       </label>
-      <button type="submit" className="wr-btn primary" disabled={sending.isBusy}>
+      <Button type="submit" className="primary" disabled={sending.isBusy}>
         {sending.isBusy ? "正在保存…" : "保存并启用"}
-      </button>
+      </Button>
       <Outcome of={sending} />
     </form>
   );

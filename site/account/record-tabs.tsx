@@ -1,6 +1,7 @@
 import type { MedalWall, PointsEntry } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { Outcome } from "../controls/outcome";
 import { useOwnNotices } from "../controls/own-notices";
 import { useTellChange } from "../controls/own-profile";
@@ -93,15 +94,14 @@ export function MedalsTab({ user }: TabParts) {
                   <b>{name}</b>
                   <p>{desc}</p>
                   {own && (
-                    <button
-                      type="button"
-                      className="wr-btn small"
+                    <Button
+                      className="small"
                       aria-pressed={own.worn}
                       disabled={wearing.isBusy}
                       onClick={() => void wearing.run(key, own.worn)}
                     >
                       {own.worn ? "佩戴中" : "佩戴"}
-                    </button>
+                    </Button>
                   )}
                 </li>
               );

@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import type { UserSettings } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { readByokConfigs } from "../controls/byok";
 import { useLanguageChoice } from "../controls/language-picker";
 import { Failure, Outcome } from "../controls/outcome";
@@ -217,9 +218,9 @@ export function OwnModelsPage({ user, leaveFor }: SettingsParts) {
                 </div>
               </div>
             ))}
-            <button type="button" className={`wr-btn${items.length ? "" : " primary"}`} onClick={manage}>
+            <Button className={items.length ? "" : "primary"} onClick={manage}>
               {items.length ? "➕ 新增/删除配置（前往个人中心「自定义 API」）" : "➕ 去个人中心添加自定义 API 配置"}
-            </button>
+            </Button>
           </>
         )}
       </Arriving>

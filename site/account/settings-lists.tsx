@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from "react";
 import type { Person, PointsEntry, Prop } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { Failure, Outcome } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
@@ -28,14 +29,9 @@ export function FollowingPage({ user }: SettingsParts) {
         {all => (
           <People people={all}>
             {({ id }) => (
-              <button
-                type="button"
-                className="wr-btn small"
-                disabled={leaving.isBusy}
-                onClick={() => void leaving.run(id)}
-              >
+              <Button className="small" disabled={leaving.isBusy} onClick={() => void leaving.run(id)}>
                 取消关注
-              </button>
+              </Button>
             )}
           </People>
         )}
@@ -172,9 +168,9 @@ export function BlacklistPage({ user }: SettingsParts) {
           translate="no"
           onChange={({ target }) => write({ target_id: target.value })}
         />
-        <button type="submit" className="wr-btn" disabled={sending.isBusy}>
+        <Button type="submit" disabled={sending.isBusy}>
           拉黑
-        </button>
+        </Button>
       </form>
       <Outcome of={sending} />
       <Outcome of={removing} />
@@ -186,14 +182,9 @@ export function BlacklistPage({ user }: SettingsParts) {
             all.map(({ id, name }) => (
               <div className="ui-line l-person" key={id}>
                 <b translate="no">{name}</b>
-                <button
-                  type="button"
-                  className="wr-btn small danger"
-                  disabled={removing.isBusy}
-                  onClick={() => void removing.run(id)}
-                >
+                <Button className="small danger" disabled={removing.isBusy} onClick={() => void removing.run(id)}>
                   移出
-                </button>
+                </Button>
               </div>
             ))
           )

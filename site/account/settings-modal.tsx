@@ -1,6 +1,7 @@
 import { Activity, type ComponentType, useState } from "react";
 import { useNavigate } from "react-router";
 import type { SiteUser } from "../../contract/online";
+import { Button } from "../controls/button";
 import { DialogBox } from "../controls/dialog";
 import { useOwnProfile } from "../controls/own-profile";
 import { useSession } from "../requests/session";
@@ -85,9 +86,9 @@ function Settings({ user, onClose }: { user: SiteUser; onClose(): void }) {
             登出
           </button>
         </nav>
-        <button type="button" className="wr-btn text l-settings-close" onClick={onClose}>
+        <Button className="text l-settings-close" onClick={onClose}>
           关闭
-        </button>
+        </Button>
         {opened.map(key => {
           const Page = pages[key];
           return (

@@ -4,6 +4,7 @@ import { levelTitle } from "../../contract/member-titles";
 import type { Privileges } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -58,9 +59,9 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
                 <small>登录使用注册时设置的密码</small>
                 <p role="status">{resetting.notice}</p>
               </div>
-              <button type="button" className="wr-btn small" onClick={() => void resetting.run()}>
+              <Button className="small" onClick={() => void resetting.run()}>
                 重置密码
-              </button>
+              </Button>
             </section>
             <p className="l-muted">
               官方社区：<Link to="/forum">论坛</Link> · <Link to="/chat">聊天室</Link>
@@ -178,12 +179,10 @@ export const WalletPage = ({ user: { points, stardust, shells }, leaveFor }: Set
       积分规则：积分可用于聊天、生图等全站服务；积分不可提现、不可兑换现金（合规要求）。紫晶通过签到获得，可在紫晶商店兑换道具。
     </p>
     <div className="ui-actions">
-      <button type="button" className="wr-btn" onClick={() => leaveFor("/gifts")}>
-        去购买礼包
-      </button>
-      <button type="button" className="wr-btn primary" onClick={() => leaveFor("/checkin")}>
+      <Button onClick={() => leaveFor("/gifts")}>去购买礼包</Button>
+      <Button className="primary" onClick={() => leaveFor("/checkin")}>
         去签到赚紫晶
-      </button>
+      </Button>
     </div>
   </>
 );
@@ -199,9 +198,7 @@ export const ProfilePage = ({ profile, leaveFor }: SettingsParts) => (
       )}
     </Arriving>
     <div className="ui-actions">
-      <button type="button" className="wr-btn" onClick={() => leaveFor("/user")}>
-        查看完整个人中心 →
-      </button>
+      <Button onClick={() => leaveFor("/user")}>查看完整个人中心 →</Button>
     </div>
   </>
 );

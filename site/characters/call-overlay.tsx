@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from "react";
 import type { SiteCharacter } from "../../contract/online";
+import { Button } from "../controls/button";
 import { DialogBox } from "../controls/dialog";
 import { usePart } from "../controls/store";
 import { Word } from "../conversation/foot-pieces";
@@ -62,9 +63,8 @@ export function CallOverlay({ call, play, character, onHangUp }: CallParts) {
       </div>
       <Word play={play} />
       <footer>
-        <button
-          type="button"
-          className="wr-btn l-hold"
+        <Button
+          className="l-hold"
           title="备选：按住说话松开发送（自动对讲不灵敏时使用）"
           disabled={isClosed}
           onPointerDown={hold}
@@ -77,10 +77,10 @@ export function CallOverlay({ call, play, character, onHangUp }: CallParts) {
           onContextMenu={event => event.preventDefault()}
         >
           {phase === "recording" ? "🔴 松开发送" : "🎙 按住说话"}
-        </button>
-        <button type="button" className="wr-btn danger" title="挂断" aria-label="挂断" onClick={onHangUp}>
+        </Button>
+        <Button className="danger" title="挂断" aria-label="挂断" onClick={onHangUp}>
           📵
-        </button>
+        </Button>
       </footer>
     </DialogBox>
   );

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import type { FreeReplies, SiteCharacter } from "../../contract/online";
+import { Button } from "../controls/button";
 import { useByokSelection } from "../controls/byok";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { change, usePart } from "../controls/store";
@@ -238,9 +239,7 @@ function Waiting({ play, onRetry }: { play: Play; onRetry(): void }) {
     <div className="chat-body">
       {hasFailed ? (
         <div className="wr-empty">
-          <button type="button" className="wr-btn" onClick={onRetry}>
-            重新打开
-          </button>
+          <Button onClick={onRetry}>重新打开</Button>
         </div>
       ) : (
         <p className="loading">加载中…</p>

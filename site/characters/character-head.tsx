@@ -1,4 +1,5 @@
 import { chatVoices, speechModels } from "../../contract/speech";
+import { Button } from "../controls/button";
 import type { ByokSelection } from "../controls/byok";
 import { OwnModels } from "../controls/own-models";
 import { usePart } from "../controls/store";
@@ -32,56 +33,42 @@ export function CharacterHead(parts: HeadParts) {
   const isBusy = usePart(talk.play, state => !!state.work);
   return (
     <header className="chat-head">
-      <button type="button" className="wr-btn text l-menu" title="角色与会话" onClick={parts.onSide}>
+      <Button className="text l-menu" title="角色与会话" onClick={parts.onSide}>
         ☰ 会话
-      </button>
+      </Button>
       {isSideFolded && (
-        <button type="button" className="wr-btn text l-unfold-word" title="展开侧栏" onClick={parts.onUnfold}>
+        <Button className="text l-unfold-word" title="展开侧栏" onClick={parts.onUnfold}>
           🗂 侧栏
-        </button>
+        </Button>
       )}
       <div className="l-title">
         <h1 className="ui-hidden">汐屿聊天 · {name}</h1>
         <Face avatar={char_avatar} />
         <b translate="no">{name}</b>
       </div>
-      <button
-        type="button"
-        className="wr-btn text"
-        title="展开/收起模型设置"
-        aria-expanded={hasModels}
-        onClick={parts.onModels}
-      >
+      <Button className="text" title="展开/收起模型设置" aria-expanded={hasModels} onClick={parts.onModels}>
         ⚙ 模型设置 {hasModels ? "▲" : "▼"}
-      </button>
+      </Button>
       {ownText.eff && <span className="l-own">🌐 自定义模式</span>}
-      <button
-        type="button"
-        className="wr-btn text"
+      <Button
+        className="text"
         title="开启后 AI 回复自动播报；也可点每条回复下方的 ▶ 播放"
         aria-pressed={voice.isReading}
         onClick={parts.onReading}
       >
         {voice.isReading ? "🔊 播报开" : "🔇 播报关"}
-      </button>
-      <button
-        type="button"
-        className="wr-btn text"
-        title="语音通话：按住说话，像打电话一样"
-        disabled={isBusy}
-        onClick={parts.onCall}
-      >
+      </Button>
+      <Button className="text" title="语音通话：按住说话，像打电话一样" disabled={isBusy} onClick={parts.onCall}>
         📞 通话
-      </button>
-      <button
-        type="button"
-        className="wr-btn text l-whole"
+      </Button>
+      <Button
+        className="text l-whole"
         title="全屏沉浸模式（隐藏侧栏/导航，只看对话）"
         aria-pressed={isWhole}
         onClick={parts.onWhole}
       >
         {isWhole ? "⛶ 退出沉浸" : "⛶ 沉浸"}
-      </button>
+      </Button>
       {hasModels && <Models {...parts} />}
     </header>
   );

@@ -1,3 +1,4 @@
+import { Button } from "../controls/button";
 import { change, usePart } from "../controls/store";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { branchFrom, editMessage } from "../conversation/play-edits";
@@ -60,15 +61,14 @@ function PlayButton({ play, voice, id }: { play: Play; voice: ReplyVoice; id: st
     }
   }
   return (
-    <button
-      type="button"
-      className="wr-btn text l-play"
+    <Button
+      className="text l-play"
       title="播放这条回复的语音"
       aria-pressed={isPlaying}
       disabled={isMaking}
       onClick={() => void playVoice()}
     >
       {isPlaying ? "⏸ 暂停" : isMaking ? "⏳ 合成中…" : "▶ 播放"}
-    </button>
+    </Button>
   );
 }

@@ -1,4 +1,5 @@
 import type { FreeReplies } from "../../contract/online";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import type { Play } from "../conversation/play-state";
 import { refreshReply } from "../conversation/play-turns";
@@ -37,9 +38,7 @@ export function RefreshDialog({ play, message, free, onClose }: DialogParts) {
         </div>
       </div>
       <footer>
-        <button type="button" className="wr-btn" onClick={onClose}>
-          取消
-        </button>
+        <Button onClick={onClose}>取消</Button>
       </footer>
     </Dialog>
   );

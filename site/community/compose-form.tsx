@@ -1,5 +1,6 @@
 import type { Ref } from "react";
 import type { ForumSection } from "../../contract/online";
+import { Button } from "../controls/button";
 import { useAction } from "../controls/use-action";
 import type { Edits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
@@ -68,9 +69,9 @@ export function ComposeForm({
       </label>
       <PostFields ref={ref} fields={fields} isResting={publishing.isBusy} onChange={write} />
       <Notice of={publishing} />
-      <button type="submit" className="wr-btn primary" disabled={publishing.isBusy}>
+      <Button type="submit" className="primary" disabled={publishing.isBusy}>
         {publishing.isBusy ? "正在处理…" : "发布"}
-      </button>
+      </Button>
     </form>
   );
 }

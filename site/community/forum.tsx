@@ -4,6 +4,7 @@ import { useLocation, useNavigate } from "react-router";
 import type { ForumPost, ForumSection } from "../../contract/online";
 import { calendarDay } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
@@ -114,15 +115,14 @@ export function Forum({ name }: { name: string }) {
               ))}
             </div>
             {user ? (
-              <button
+              <Button
                 ref={composer}
-                type="button"
-                className={`wr-btn${isWriting ? "" : " primary"}`}
+                className={isWriting ? "" : "primary"}
                 aria-expanded={!!isWriting}
                 onClick={isWriting ? endWriting : beginWriting}
               >
                 发帖
-              </button>
+              </Button>
             ) : (
               <SignInLink className="wr-btn primary">发帖</SignInLink>
             )}

@@ -4,6 +4,7 @@ import { exactTime } from "../../kit/dates";
 import { speak } from "../../kit/speak";
 import { Missing } from "../controls/arriving";
 import { ask, askText } from "../controls/ask";
+import { Button } from "../controls/button";
 import { useFreeFocus } from "../controls/keep-focus";
 import { Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
@@ -71,9 +72,9 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
 
   return (
     <article className="l-post">
-      <button type="button" className="wr-btn text" onClick={onBack}>
+      <Button className="text" onClick={onBack}>
         ← 返回论坛
-      </button>
+      </Button>
       {shown && (
         <>
           <PageTitleRow ref={title}>
@@ -84,36 +85,25 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
             {post && (
               <span>
                 {user && (user.is_admin || user.id === post.author_id) && (
-                  <button
-                    type="button"
-                    className="wr-btn text"
-                    disabled={remove.isBusy}
-                    onClick={() => void remove.run()}
-                  >
+                  <Button className="text" disabled={remove.isBusy} onClick={() => void remove.run()}>
                     删除帖子
-                  </button>
+                  </Button>
                 )}
                 {user && user.id === post.author_id && user.level >= EDITING_LEVEL && !isEditing && (
-                  <button
-                    type="button"
-                    className="wr-btn text"
+                  <Button
+                    className="text"
                     onClick={() => {
                       setNotice("");
                       setEditing(true);
                     }}
                   >
                     ✏ 编辑（Lv.41 权益）
-                  </button>
+                  </Button>
                 )}
                 {user ? (
-                  <button
-                    type="button"
-                    className="wr-btn text"
-                    disabled={report.isBusy}
-                    onClick={() => void report.run()}
-                  >
+                  <Button className="text" disabled={report.isBusy} onClick={() => void report.run()}>
                     举报
-                  </button>
+                  </Button>
                 ) : (
                   <SignInLink className="wr-btn text">举报</SignInLink>
                 )}
@@ -206,12 +196,12 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
         <PostFields ref={title} fields={fields} isResting={saving.isBusy} onChange={edit} />
         <Notice of={saving} />
         <div className="ui-actions">
-          <button type="button" className="wr-btn" disabled={saving.isBusy} onClick={() => void cancel()}>
+          <Button disabled={saving.isBusy} onClick={() => void cancel()}>
             取消
-          </button>
-          <button type="submit" className="wr-btn primary" disabled={saving.isBusy}>
+          </Button>
+          <Button type="submit" className="primary" disabled={saving.isBusy}>
             保存修改
-          </button>
+          </Button>
         </div>
       </form>
       {isTold && (
@@ -266,9 +256,9 @@ function Comments({ path, opened, comments }: CommentsParts) {
             value={fields.content}
             onChange={({ target }) => write({ content: target.value })}
           />
-          <button type="submit" className="wr-btn" disabled={sending.isBusy}>
+          <Button type="submit" disabled={sending.isBusy}>
             发表
-          </button>
+          </Button>
         </form>
       ) : (
         <p>

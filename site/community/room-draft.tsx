@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { pictureTypes } from "../../contract/media-path";
+import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { useAction } from "../controls/use-action";
 import type { Writing } from "../controls/use-writing";
@@ -107,9 +108,9 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
               {dictation.isOn ? "🎙️" : "🎤"}
             </button>
           )}
-          <button type="submit" className="wr-btn primary" disabled={!isReady}>
+          <Button type="submit" className="primary" disabled={!isReady}>
             发送
-          </button>
+          </Button>
         </div>
       </form>
     </footer>

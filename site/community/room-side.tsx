@@ -2,6 +2,7 @@ import { type FormEvent, useState } from "react";
 import type { Person, RoomLists } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { Avatar } from "../controls/person";
 import { type Action, useAction } from "../controls/use-action";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
@@ -124,9 +125,9 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
             <li key={id}>
               <span translate="no">{name}</span>
               <small>Lv.{level}</small>
-              <button type="button" className="wr-btn text" disabled={change.isBusy} onClick={() => void add(id)}>
+              <Button className="text" disabled={change.isBusy} onClick={() => void add(id)}>
                 ＋ 加好友
-              </button>
+              </Button>
             </li>
           ))}
           {found.length === 0 && <li>没有找到这位用户。</li>}
@@ -160,9 +161,9 @@ function LineForm({ label, button, text, onText, action }: LineParts) {
         value={text}
         onChange={({ target }) => onText(target.value)}
       />
-      <button type="submit" className="wr-btn text" disabled={action.isBusy}>
+      <Button type="submit" className="text" disabled={action.isBusy}>
         {button}
-      </button>
+      </Button>
     </form>
   );
 }

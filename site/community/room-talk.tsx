@@ -3,6 +3,7 @@ import type { RoomMessage } from "../../contract/online";
 import { dayAndTime, hourOf } from "../../kit/dates";
 import { speak } from "../../kit/speak";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
@@ -41,9 +42,9 @@ export function RoomTalk({ id, title, onChoose }: TalkParts) {
   return (
     <section className="l-room-talk" aria-label={title}>
       <header>
-        <button type="button" className="wr-btn text" onClick={onChoose}>
+        <Button className="text" onClick={onChoose}>
           ☰ 会话
-        </button>
+        </Button>
         <h1 translate="no">{title}</h1>
       </header>
       <Arriving of={messages}>

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { calendarDay, exactTime } from "../../kit/dates";
+import { Button } from "../controls/button";
 import type { Store } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useFinding } from "../controls/use-finding";
@@ -21,15 +22,9 @@ export function Deed({ act, isShared, children, busy, className = "text", disabl
   const admin = useAdmin();
   const { run, isBusy } = useAction(() => perform(admin, act, isShared));
   return (
-    <button
-      type="button"
-      className={`wr-btn ${className}`}
-      disabled={disabled || isBusy}
-      aria-busy={isBusy}
-      onClick={() => void run()}
-    >
+    <Button className={className} disabled={disabled || isBusy} aria-busy={isBusy} onClick={() => void run()}>
       {(isBusy && busy) || children}
-    </button>
+    </Button>
   );
 }
 
@@ -55,22 +50,16 @@ export function Pager({ state, card, size, unit }: PagerParts) {
   const turnTo = (page: number) => showPart(state, { page }, card);
   return (
     <div className="ui-pager ad-pager">
-      <button type="button" className="wr-btn text" data-steps="" disabled={page <= 1} onClick={() => turnTo(page - 1)}>
+      <Button className="text" data-steps="" disabled={page <= 1} onClick={() => turnTo(page - 1)}>
         ‹ 上一页
-      </button>
+      </Button>
       <span>
         第 {page} / {pages} 页 · 共 {total}
         {unit}
       </span>
-      <button
-        type="button"
-        className="wr-btn text"
-        data-steps=""
-        disabled={page >= pages}
-        onClick={() => turnTo(page + 1)}
-      >
+      <Button className="text" data-steps="" disabled={page >= pages} onClick={() => turnTo(page + 1)}>
         下一页 ›
-      </button>
+      </Button>
     </div>
   );
 }

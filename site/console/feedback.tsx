@@ -1,4 +1,5 @@
 import type { KeptTicket } from "../../contract/administration";
+import { Button } from "../controls/button";
 import { change, usePart } from "../controls/store";
 import { RequestFailure, siteApi } from "../requests/site-api";
 import { type AdminData, useAdmin, useCard, useCardState } from "./admin-data";
@@ -73,9 +74,9 @@ function Ticket({ ticket }: { ticket: KeptTicket }) {
       )}
       {status !== "closed" && (
         <span className="ui-actions">
-          <button type="button" className="wr-btn text" onClick={() => replyFeedback(admin, ticket)}>
+          <Button className="text" onClick={() => replyFeedback(admin, ticket)}>
             {status === "resolved" ? "修改回复" : "回复"}
-          </button>
+          </Button>
           <Decision act={() => closeFeedback(ticket)}>关闭</Decision>
         </span>
       )}

@@ -1,5 +1,6 @@
 import type { FoundModel, KeptModel } from "../../contract/administration";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { secretField } from "../controls/secret-field";
 import { change, type Store, usePart } from "../controls/store";
 import { useEdits } from "../controls/use-edits";
@@ -17,16 +18,15 @@ export function ModelManagement() {
       <header>
         <h2>🤖 模型管理（语言 / 语音 / 生图 · 计费单位不同，分开标注）</h2>
         <div className="ad-tools">
-          <button type="button" className="wr-btn text" onClick={() => addModel(admin)}>
+          <Button className="text" onClick={() => addModel(admin)}>
             ＋ 新增语言模型
-          </button>
-          <button
-            type="button"
-            className="wr-btn text"
+          </Button>
+          <Button
+            className="text"
             onClick={() => document.getElementById("scan")?.scrollIntoView({ behavior: "smooth", block: "center" })}
           >
             📡 扫描 API 添加
-          </button>
+          </Button>
         </div>
       </header>
       <table className="ad-table">
@@ -268,9 +268,9 @@ function ModelScan() {
             <Decision className="small" disabled={chosen.length === 0} act={() => addScannedModels(scan)}>
               ＋ 添加选中（{chosen.length}）
             </Decision>
-            <button type="button" className="wr-btn text" onClick={() => write({ found: [], chosen: [] })}>
+            <Button className="text" onClick={() => write({ found: [], chosen: [] })}>
               取消
-            </button>
+            </Button>
           </div>
         </>
       )}

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
 import { change, usePart } from "../controls/store";
@@ -59,12 +60,12 @@ function Asked({ question }: { question: Question }) {
           {sending.failure && <Failure text={sending.failure} />}
         </div>
         <footer>
-          <button type="button" className="wr-btn" disabled={sending.isBusy} onClick={close}>
+          <Button disabled={sending.isBusy} onClick={close}>
             取消
-          </button>
-          <button type="submit" className="wr-btn primary" disabled={sending.isBusy}>
+          </Button>
+          <Button type="submit" className="primary" disabled={sending.isBusy}>
             {sending.isBusy ? "提交中…" : "确定"}
-          </button>
+          </Button>
         </footer>
       </form>
     </Dialog>

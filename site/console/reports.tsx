@@ -1,6 +1,7 @@
 import { Fragment, type ReactNode, useState } from "react";
 import type { ReportAction, ReportEntry, ReportedArchive, ReportTab } from "../../contract/administration";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
 import { change, usePart } from "../controls/store";
@@ -176,16 +177,15 @@ function PendingReport({ report, view }: { report: ReportEntry; view(): void }) 
       <Said report={report} />
       {isArchive && (
         <>
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             onClick={() => {
               change(admin, { info: "", error: "" });
               view();
             }}
           >
             👁 查看当前存档
-          </button>
+          </Button>
           <Decision act={() => deleteReportedArchive(report)}>🗑 删除当前存档</Decision>
           <Decision act={() => passReportedArchive(report)}>✅ 通过存档</Decision>
           <Decision act={() => confirmArchiveViolation(report)}>确认违规·封存</Decision>

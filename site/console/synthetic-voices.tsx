@@ -1,5 +1,6 @@
 import { useRef } from "react";
 import type { KeptVoice } from "../../contract/administration";
+import { Button } from "../controls/button";
 import { siteApi } from "../requests/site-api";
 import { perform, useAdmin, useCard } from "./admin-data";
 import { Deed, dateTime, Tag } from "./console-pieces";
@@ -57,9 +58,9 @@ export function SyntheticVoices() {
               <td>{dateTime(created_at)}</td>
               <td>
                 {preview_url ? (
-                  <button type="button" className="wr-btn text" onClick={() => void listen(preview_url)}>
+                  <Button className="text" onClick={() => void listen(preview_url)}>
                     ▶ 试听
-                  </button>
+                  </Button>
                 ) : (
                   "-"
                 )}

@@ -2,6 +2,7 @@ import { createContext, type ReactNode, use, useRef } from "react";
 import type { KeptLook } from "../../contract/administration";
 import type { SiteContact, ThemeColours } from "../../contract/online";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
@@ -405,9 +406,9 @@ const Part = ({ legend, children }: { legend: string; children: ReactNode }) => 
 );
 
 const Remove = ({ onClick }: { onClick(): void }) => (
-  <button type="button" className="wr-btn text" onClick={onClick}>
+  <Button className="text" onClick={onClick}>
     移除
-  </button>
+  </Button>
 );
 
 interface ThumbnailParts {
@@ -486,9 +487,9 @@ function Icons({ bench }: { bench: Workbench }) {
                 <small>{key}</small>
               </button>
               {picture && (
-                <button type="button" className="wr-btn text" onClick={() => set(`${images}.${key}`, "")}>
+                <Button className="text" onClick={() => set(`${images}.${key}`, "")}>
                   ×恢复
-                </button>
+                </Button>
               )}
             </div>
           );

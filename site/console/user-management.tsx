@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { type BanDays, banDays, type KeptUser } from "../../contract/administration";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
 import { change, type Store, usePart } from "../controls/store";
@@ -100,9 +101,9 @@ export function UserManagement() {
                   {user.is_banned ? (
                     <Tag tone="bad">已封禁</Tag>
                   ) : (
-                    <button type="button" className="wr-btn text" onClick={() => setBanned(user)}>
+                    <Button className="text" onClick={() => setBanned(user)}>
                       🚫 封号
-                    </button>
+                    </Button>
                   )}
                 </td>
               </tr>
@@ -166,15 +167,14 @@ function BanDialog({ user: { id, name }, close }: { user: KeptUser; close(): voi
         <p>选择封禁时长（期间该账号无法登录与游玩，到期自动解封）：</p>
         <div className="ad-ban">
           {banDays.map(days => (
-            <button
+            <Button
               key={days}
-              type="button"
-              className={`wr-btn danger${days === 0 ? " full" : ""}`}
+              className={`danger${days === 0 ? " full" : ""}`}
               disabled={banUser.isBusy}
               onClick={() => void banUser.run(days)}
             >
               {banUser.isBusy ? "封禁中…" : banLabels[days]}
-            </button>
+            </Button>
           ))}
         </div>
         {banUser.failure && <Failure text={banUser.failure} />}

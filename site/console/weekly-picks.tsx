@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { MOST_PICKS, type PickedWorld, type WeeklyRecord } from "../../contract/administration";
 import type { WorldSummary } from "../../contract/online";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { change, usePart } from "../controls/store";
 import { useEdits } from "../controls/use-edits";
 import { RequestFailure, siteApi } from "../requests/site-api";
@@ -92,9 +93,9 @@ export function WeeklyPicks() {
             value={isReady ? week : wanted}
             onChange={({ target }) => target.value && void openWeek(target.value)}
           />
-          <button type="button" className="wr-btn text" onClick={() => void openWeek(record.currentWeek)}>
+          <Button className="text" onClick={() => void openWeek(record.currentWeek)}>
             回到本周
-          </button>
+          </Button>
           <input
             value={note}
             placeholder="推荐语（可选，如：本周精选）"
@@ -194,27 +195,15 @@ function Slot({ app, place, isLast, move, remove }: SlotParts) {
         <b title={app.name} translate="no">
           {name}
         </b>
-        <button
-          type="button"
-          className="wr-btn text"
-          aria-label={`${name} 前移`}
-          disabled={place === 0}
-          onClick={() => move(-1)}
-        >
+        <Button className="text" aria-label={`${name} 前移`} disabled={place === 0} onClick={() => move(-1)}>
           ↑
-        </button>
-        <button
-          type="button"
-          className="wr-btn text"
-          aria-label={`${name} 后移`}
-          disabled={isLast}
-          onClick={() => move(1)}
-        >
+        </Button>
+        <Button className="text" aria-label={`${name} 后移`} disabled={isLast} onClick={() => move(1)}>
           ↓
-        </button>
-        <button type="button" className="wr-btn text" title="移除" aria-label={`${name} 移除`} onClick={remove}>
+        </Button>
+        <Button className="text" title="移除" aria-label={`${name} 移除`} onClick={remove}>
           ✕
-        </button>
+        </Button>
       </div>
     </li>
   );

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { InspectedWork, ReviewEntry } from "../../contract/administration";
+import { Button } from "../controls/button";
 import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
@@ -50,14 +51,13 @@ export function WorkReview() {
                 作者：<bdi>{entry.author_name}</bdi> · <bdi>{entry.summary || "暂无简介"}</bdi>
               </small>
             </div>
-            <button
-              type="button"
-              className="wr-btn text"
+            <Button
+              className="text"
               aria-busy={work.isLoading && opened?.id === entry.id}
               onClick={() => setOpened(entry)}
             >
               👁 查看
-            </button>
+            </Button>
             {entry.status === "pending" && (
               <>
                 <Decision act={() => approveWork(inspected, entry)}>通过</Decision>

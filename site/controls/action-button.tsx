@@ -1,4 +1,5 @@
 import { type ReactNode, use } from "react";
+import { Button } from "./button";
 import { Failure } from "./outcome";
 import { type Action, useAction } from "./use-action";
 import { WordingContext } from "./wording";
@@ -22,16 +23,15 @@ export function ActionButton({ children, action, className = "", isPressed, disa
   const { run, isBusy } = typeof action === "function" ? own : action;
   return (
     <span className="l-world-action">
-      <button
-        type="button"
-        className={`wr-btn ${className}`}
+      <Button
+        className={className}
         disabled={disabled || isBusy}
         aria-busy={isBusy}
         aria-pressed={isPressed}
         onClick={() => void run()}
       >
         {isBusy ? (busy ?? wording.busy) : children}
-      </button>
+      </Button>
       {own.failure && <Failure text={own.failure} />}
     </span>
   );

@@ -1,4 +1,5 @@
 import { type ReactNode, use } from "react";
+import { Button } from "./button";
 import { Failure } from "./outcome";
 import type { Loaded } from "./use-loaded";
 import { WordingContext } from "./wording";
@@ -26,9 +27,9 @@ export function Missing({ of: { failure, reload } }: { of: Pick<Loaded<unknown>,
   if (!failure) return null;
   return (
     <Failure text={failure}>
-      <button type="button" className="wr-btn text" onClick={() => void reload()}>
+      <Button className="text" onClick={() => void reload()}>
         {retry}
-      </button>
+      </Button>
     </Failure>
   );
 }

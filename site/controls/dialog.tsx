@@ -10,6 +10,7 @@ import {
 import { letScroll, obeyEscape } from "../../kit/dialogs";
 import { dropCaret } from "../../kit/speak";
 import { listen } from "../requests/listen";
+import { Button } from "./button";
 import "./dialog.css";
 
 interface BoxParts {
@@ -43,9 +44,9 @@ export function Dialog({ title, tools, closeLabel = "关闭", children, ...box }
         <h2 id={titleId}>{title}</h2>
         {tools}
         {closeLabel && (
-          <button type="button" className="wr-btn text" onClick={box.onClose}>
+          <Button className="text" onClick={box.onClose}>
             {closeLabel}
-          </button>
+          </Button>
         )}
       </header>
       {children}

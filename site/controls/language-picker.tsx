@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { uiLanguages } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
+import { Button } from "./button";
 import { CosmicIcon } from "./cosmic-icon";
 import { Failure } from "./outcome";
 import { useAction } from "./use-action";
@@ -29,9 +30,9 @@ export function LanguagePicker({ className = "", compact = false }: Props) {
       </select>
       {change.failure && (
         <Failure text={change.failure}>
-          <button type="button" className="wr-btn text" onClick={() => void beginAnew()}>
+          <Button className="text" onClick={() => void beginAnew()}>
             {t("ip.action.retry")}
-          </button>
+          </Button>
         </Failure>
       )}
     </label>

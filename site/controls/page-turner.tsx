@@ -1,3 +1,5 @@
+import { Button } from "./button";
+
 interface TurnerParts {
   page: number;
   total: number;
@@ -14,15 +16,9 @@ export function PageTurner({ page, total, size, isLoading, labels = ["上一页"
   if (total <= size) return null;
   const [previous, next] = labels;
   const button = (label: string, to: number, isOutside: boolean) => (
-    <button
-      type="button"
-      className="wr-btn small"
-      data-steps=""
-      disabled={isLoading || isOutside}
-      onClick={() => turnTo(to)}
-    >
+    <Button className="small" data-steps="" disabled={isLoading || isOutside} onClick={() => turnTo(to)}>
       {label}
-    </button>
+    </Button>
   );
   return (
     <div className="ui-pager">

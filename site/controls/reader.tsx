@@ -1,6 +1,7 @@
 import { type ComponentType, createContext, Fragment, type ReactNode, use, useEffect, useState } from "react";
 import { useHost } from "../requests/host";
 import { useSession } from "../requests/session";
+import { Button } from "./button";
 import { keepWords } from "./kept-words";
 import type { Store } from "./store";
 import { WordingContext } from "./wording";
@@ -28,9 +29,7 @@ function Waiting() {
   return (
     <main className="wr-empty">
       <p role="alert">{wording.describe(new Error(failure))}</p>
-      <button type="button" className="wr-btn" onClick={retry}>
-        {wording.retry}
-      </button>
+      <Button onClick={retry}>{wording.retry}</Button>
     </main>
   );
 }

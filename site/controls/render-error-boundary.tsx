@@ -3,6 +3,7 @@ import { Link } from "react-router";
 import { authText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
+import { Button } from "./button";
 import { Dialog } from "./dialog";
 import { WordingContext } from "./wording";
 
@@ -37,17 +38,15 @@ function Failure({ error, onClose }: { error: unknown; onClose?(): void }) {
   const { describe } = use(WordingContext);
   const why = lang === "zh-Hans" ? describe(error) : authText("failure", lang);
   const again = (
-    <button type="button" className="wr-btn primary" onClick={() => void beginAnew()}>
+    <Button className="primary" onClick={() => void beginAnew()}>
       {t("ip.action.retry")}
-    </button>
+    </Button>
   );
   if (onClose)
     return (
       <Dialog title={why} closeLabel="" onClose={onClose}>
         <footer>
-          <button type="button" className="wr-btn" onClick={onClose}>
-            {t("frame.dismiss")}
-          </button>
+          <Button onClick={onClose}>{t("frame.dismiss")}</Button>
           {again}
         </footer>
       </Dialog>
@@ -57,9 +56,7 @@ function Failure({ error, onClose }: { error: unknown; onClose?(): void }) {
       <p role="alert">{why}</p>
       <div className="ui-actions">
         {again}
-        <button type="button" className="wr-btn" onClick={() => location.reload()}>
-          {t("frame.reload")}
-        </button>
+        <Button onClick={() => location.reload()}>{t("frame.reload")}</Button>
         <Link className="wr-btn" to="/" onClick={() => location.pathname === "/" && void beginAnew()}>
           {t("frame.back_home")}
         </Link>

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useState } from "react";
+import { Button } from "../controls/button";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";
@@ -72,30 +73,23 @@ export function DraftBox({ play }: { play: Play }) {
       />
       <div className="ui-actions">
         {work && (
-          <button
-            type="button"
-            className="wr-btn"
+          <Button
             onClick={() => {
               stopReply(play);
               focusDraft();
             }}
           >
             停止
-          </button>
+          </Button>
         )}
         {isClosed ? (
-          <button
-            type="button"
-            className="wr-btn primary"
-            disabled={beginning.isBusy}
-            onClick={() => void beginning.run()}
-          >
+          <Button className="primary" disabled={beginning.isBusy} onClick={() => void beginning.run()}>
             新对话
-          </button>
+          </Button>
         ) : (
-          <button type="submit" className="wr-btn primary" disabled={!!work || !isOpen || !draft.trim()}>
+          <Button type="submit" className="primary" disabled={!!work || !isOpen || !draft.trim()}>
             {work ? "生成中…" : "发送"}
-          </button>
+          </Button>
         )}
       </div>
     </form>

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Button } from "../controls/button";
 import { change, usePart } from "../controls/store";
 import { giveFocusBack } from "./draft-box";
 import type { Play } from "./play-state";
@@ -14,9 +15,9 @@ interface InstrumentParts {
 
 /** What works on the whole conversation. */
 export const Instrument = ({ title, isOn, disabled, onClick, children }: InstrumentParts) => (
-  <button type="button" className="wr-btn text" title={title} aria-pressed={isOn} disabled={disabled} onClick={onClick}>
+  <Button className="text" title={title} aria-pressed={isOn} disabled={disabled} onClick={onClick}>
     {children}
-  </button>
+  </Button>
 );
 
 /** One sentence about what has just been done, and one about what went wrong. */

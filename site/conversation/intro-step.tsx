@@ -3,6 +3,7 @@ import { textOf } from "../../contract/loose-values";
 import type { PlayConfig } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";
 import { recall } from "../requests/page-memory";
@@ -98,9 +99,9 @@ function AuthorForm({ play, config }: IntroParts) {
   return (
     <section className="l-brought" style={{ "--form-height": `${height + MEASURED_ABOVE}px` } as React.CSSProperties}>
       <OwnFrame html={html} title="对话前设置" frame={frame} onMessage={receive} onLoad={bringBack} />
-      <button type="button" className="wr-btn text" onClick={() => void pass()}>
+      <Button className="text" onClick={() => void pass()}>
         跳过
-      </button>
+      </Button>
     </section>
   );
 }
@@ -147,9 +148,9 @@ function CharacterSheet({ play }: { play: Play }) {
         <h2>
           <span aria-hidden="true">✨</span>角色创世 · 填写你的角色信息
         </h2>
-        <button type="button" className="wr-btn text" onClick={() => skip(play)}>
+        <Button className="text" onClick={() => skip(play)}>
           暂不设置 →
-        </button>
+        </Button>
       </header>
       <p>一笔一画，勾勒你在故事中的模样</p>
       <div className="l-identity">
@@ -164,13 +165,13 @@ function CharacterSheet({ play }: { play: Play }) {
         ))}
       </div>
       <footer>
-        <button type="button" className="wr-btn text" data-steps="" onClick={roll}>
+        <Button className="text" data-steps="" onClick={roll}>
           🎲 随机生成
-        </button>
-        <button type="button" className="wr-btn primary" disabled={!!done} onClick={() => void take()}>
+        </Button>
+        <Button className="primary" disabled={!!done} onClick={() => void take()}>
           <span aria-hidden="true">{done ? "✓" : "📋"}</span>
           {done || "一键复制 — 填入输入框"}
-        </button>
+        </Button>
       </footer>
     </section>
   );

@@ -7,6 +7,7 @@ import { dayAndTime } from "../../kit/dates";
 import { spokenLanguage } from "../../kit/text-language";
 import { fileName, startOf } from "../../story/plain-text";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { byOwnModel, useByokSelection } from "../controls/byok";
 import { Dialog } from "../controls/dialog";
 import { downloadMedium } from "../controls/download";
@@ -233,35 +234,33 @@ const Made = ({ item, isNew, isBusy, onPlace, onRemove }: MadeParts) => (
     <div className="ui-actions">
       {item.kind === "image" ? (
         <>
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             aria-pressed={!!item.illustration}
             disabled={isBusy}
             onClick={() => void onPlace("illustration")}
           >
             {item.illustration ? "撤下插图" : "插入这条回复"}
-          </button>
-          <button
-            type="button"
-            className="wr-btn text"
+          </Button>
+          <Button
+            className="text"
             aria-pressed={!!item.backdrop}
             disabled={isBusy}
             onClick={() => void onPlace("backdrop")}
           >
             {item.backdrop ? "恢复作品背景" : "设为阅读背景"}
-          </button>
+          </Button>
         </>
       ) : (
         extensions.has(item.type) && (
-          <button type="button" className="wr-btn text" onClick={() => void saveSound(item)}>
+          <Button className="text" onClick={() => void saveSound(item)}>
             导出音频
-          </button>
+          </Button>
         )
       )}
-      <button type="button" className="wr-btn text" disabled={isBusy} onClick={() => void onRemove()}>
+      <Button className="text" disabled={isBusy} onClick={() => void onRemove()}>
         移除
-      </button>
+      </Button>
     </div>
   </figure>
 );
@@ -349,14 +348,13 @@ function PictureForm(props: PictureFormProps) {
         onSave={() => void save()}
       />
       <div className="ui-actions">
-        <button
-          type="button"
-          className="wr-btn primary"
+        <Button
+          className="primary"
           disabled={isResting}
           onClick={() => void onMake("illustrate", "正在生成这一幕的插画…", { prompt, characters: people, style })}
         >
           生成场景图
-        </button>
+        </Button>
         {importButton}
       </div>
       <Cost
@@ -420,18 +418,17 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake }: For
         </label>
       </details>
       <div className="ui-actions">
-        <button
-          type="button"
-          className="wr-btn primary"
+        <Button
+          className="primary"
           disabled={isResting || isBlank}
           onClick={() => void onMake("narrate", "正在生成这段剧情的语音…", { text, voice, speed })}
         >
           生成语音
-        </button>
+        </Button>
         {"speechSynthesis" in window && (
-          <button type="button" className="wr-btn" disabled={isBlank} onClick={() => toggle(text, speed)}>
+          <Button disabled={isBlank} onClick={() => toggle(text, speed)}>
             {isSpeaking ? "停止试听" : "本机试听"}
-          </button>
+          </Button>
         )}
         {importButton}
       </div>

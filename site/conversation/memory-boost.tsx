@@ -1,4 +1,5 @@
 import type { CSSProperties } from "react";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { Tick } from "../controls/tick";
 import { useMemory } from "./use-memory";
@@ -53,22 +54,17 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
         {failure && (
           <p className="ui-error" role="alert">
             {failure}
-            <button type="button" className="wr-btn text" disabled={reading.isBusy} onClick={() => void reading.run()}>
+            <Button className="text" disabled={reading.isBusy} onClick={() => void reading.run()}>
               重新读取
-            </button>
+            </Button>
           </p>
         )}
       </div>
       <footer>
         <span role="status">{saving.notice}</span>
-        <button
-          type="button"
-          className="wr-btn primary"
-          disabled={!memory || saving.isBusy}
-          onClick={() => void saving.run()}
-        >
+        <Button className="primary" disabled={!memory || saving.isBusy} onClick={() => void saving.run()}>
           {saving.isBusy ? "保存中…" : "💾 保存"}
-        </button>
+        </Button>
       </footer>
     </Dialog>
   );

@@ -1,5 +1,6 @@
 import { exactTime } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { useLoaded } from "../controls/use-loaded";
 import { useHost } from "../requests/host";
@@ -69,9 +70,7 @@ export function ViolationDialog({ text, onClose }: { text: string; onClose(): vo
         <p>请遵守平台社区规范，多次发布违规内容将被限制使用。</p>
       </div>
       <footer>
-        <button type="button" className="wr-btn" onClick={onClose}>
-          我知道了
-        </button>
+        <Button onClick={onClose}>我知道了</Button>
       </footer>
     </Dialog>
   );

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { Button } from "../controls/button";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { giveFocusBack } from "./draft-box";
@@ -52,12 +53,12 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
         />
         {isSaving && <div className="ui-tide" />}
         <div className="ui-actions">
-          <button type="submit" className="wr-btn small" disabled={isSaving}>
+          <Button type="submit" className="small" disabled={isSaving}>
             {saveLabel}
-          </button>
-          <button type="button" className="wr-btn text" onClick={stop}>
+          </Button>
+          <Button className="text" onClick={stop}>
             取消
-          </button>
+          </Button>
         </div>
       </form>
     </>

@@ -15,6 +15,7 @@ import {
 import type { MessageRow, PlayConfig } from "../../contract/play";
 import { dropCaret, speak } from "../../kit/speak";
 import { choiceList } from "../../story/world-scene";
+import { Button } from "../controls/button";
 import { copiesAddresses } from "../controls/copy-address";
 import { change, usePart } from "../controls/store";
 import { listen } from "../requests/listen";
@@ -226,9 +227,7 @@ const Unopened = ({ play, message }: { play: Play; message: string }) => (
   <div className="wr-empty">
     <h2>这个会话没能打开</h2>
     <p role="alert">{message}</p>
-    <button type="button" className="wr-btn" onClick={() => void openConversation(play, play.state.openId)}>
-      重新打开
-    </button>
+    <Button onClick={() => void openConversation(play, play.state.openId)}>重新打开</Button>
   </div>
 );
 

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow } from "../../contract/play";
+import { Button } from "../controls/button";
 import { useKept } from "../controls/reader";
 import type { Store } from "../controls/store";
 import { MediaPanel, type MediaPanelProps, noPicture, type Picture } from "./media-panel";
@@ -16,12 +17,12 @@ export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "onCl
   );
   return (
     <>
-      <button type="button" className="wr-btn text" title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
+      <Button className="text" title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
         图片
-      </button>
-      <button type="button" className="wr-btn text" title="为这条剧情生成或导入语音" onClick={() => setKind("audio")}>
+      </Button>
+      <Button className="text" title="为这条剧情生成或导入语音" onClick={() => setKind("audio")}>
         音频
-      </button>
+      </Button>
       {kind &&
         createPortal(<MediaPanel {...props} {...{ kind, picture }} onClose={() => setKind(null)} />, document.body)}
     </>

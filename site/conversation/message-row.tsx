@@ -3,6 +3,7 @@ import type { MessageRow, PlayConfig } from "../../contract/play";
 import { exactTime, hourOf } from "../../kit/dates";
 import { pictureAddress } from "../../kit/picture-address";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";
 import { Time } from "../controls/time";
@@ -140,16 +141,15 @@ interface ToolParts {
 export function Tool({ title, disabled, onClick, children }: ToolParts) {
   const { run, isBusy } = useAction(async () => onClick());
   return (
-    <button
-      type="button"
-      className="wr-btn text"
+    <Button
+      className="text"
       title={title}
       disabled={disabled}
       aria-busy={isBusy || undefined}
       onClick={() => void run()}
     >
       {children}
-    </button>
+    </Button>
   );
 }
 

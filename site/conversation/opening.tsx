@@ -1,4 +1,5 @@
 import type { PlayConfig } from "../../contract/play";
+import { Button } from "../controls/button";
 import { usePart } from "../controls/store";
 import type { DisplayTexts } from "./display-text";
 import { MessageText } from "./message-text";
@@ -44,9 +45,7 @@ export const Presets = ({ play, config: { preset_chats, preset_type } }: Pick<Op
   <>
     <h3>💬 选择一段开场白</h3>
     {preset_type === RANDOM && !play.isGuest ? (
-      <button type="button" className="wr-btn" onClick={() => void sendTurn(play, anyOf(preset_chats))}>
-        🎲 随机开场
-      </button>
+      <Button onClick={() => void sendTurn(play, anyOf(preset_chats))}>🎲 随机开场</Button>
     ) : (
       <Suggestions play={play} texts={preset_chats} />
     )}

@@ -1,4 +1,5 @@
 import type { ScenePerson } from "../../contract/library";
+import { Button } from "../controls/button";
 
 const MOST_PEOPLE = 12;
 
@@ -23,17 +24,16 @@ export function SceneCast({ people, saved, disabled, onChange, onExtract, onSave
     <section>
       <h3>出场人物</h3>
       <div className="ui-actions">
-        <button type="button" className="wr-btn text" disabled={disabled} onClick={onExtract}>
+        <Button className="text" disabled={disabled} onClick={onExtract}>
           AI 提取人物
-        </button>
-        <button
-          type="button"
-          className="wr-btn text"
+        </Button>
+        <Button
+          className="text"
           disabled={disabled || isFull}
           onClick={() => onChange([...people, { name: "", appearance: "" }])}
         >
           手动添加人物
-        </button>
+        </Button>
         {saved.length > 0 && (
           <select
             aria-label="使用已保存人物…"
@@ -74,20 +74,19 @@ export function SceneCast({ people, saved, disabled, onChange, onExtract, onSave
               onChange={event => change(index, { appearance: event.target.value })}
             />
           </label>
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             disabled={disabled}
             onClick={() => onChange(people.filter((_, place) => place !== index))}
           >
             移除人物
-          </button>
+          </Button>
         </div>
       ))}
       {people.length > 0 && (
-        <button type="button" className="wr-btn text" disabled={disabled} onClick={onSave}>
+        <Button className="text" disabled={disabled} onClick={onSave}>
           保存人物到本作品
-        </button>
+        </Button>
       )}
     </section>
   );

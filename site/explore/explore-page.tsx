@@ -1,6 +1,7 @@
 import { memo, useDeferredValue, useRef, useState } from "react";
 import { Link, useLocation, useNavigate } from "react-router";
 import type { WorldSummary } from "../../contract/online";
+import { Button } from "../controls/button";
 import { PageTurner } from "../controls/page-turner";
 import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
@@ -99,9 +100,9 @@ export function ExplorePage() {
           <div className="empty">
             <p>{library.failure || "还没找到相遇的世界，换个关键词或题材试试。"}</p>
             {library.failure && (
-              <button type="button" className="wr-btn text" onClick={() => void library.reload()}>
+              <Button className="text" onClick={() => void library.reload()}>
                 重新加载
-              </button>
+              </Button>
             )}
           </div>
         )}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { ApiConfiguration } from "../../contract/online";
+import { Button } from "../controls/button";
 import { describeByok, fetchByokConfigs, setByokEnabled, setSelectedByokId, useByokChoice } from "../controls/byok";
 import { OwnModels } from "../controls/own-models";
 import { useAction } from "../controls/use-action";
@@ -43,15 +44,13 @@ export function ModelBar() {
       <details className="l-models">
         <summary>模型与接口设置</summary>
         <div>
-          <button
-            type="button"
-            className="wr-btn"
+          <Button
             aria-pressed={on}
             title="开启后全站（游玩/聊天/生图）使用你的自定义 API，不消耗平台积分"
             onClick={() => void change.run()}
           >
             🌐 自定义API模式·{on ? "开" : "关"}
-          </button>
+          </Button>
           {configurations.length > 0 && (
             <select
               title="选择全站生效的自定义配置（图片/语音在对应页面切换）"

@@ -1,6 +1,7 @@
 import { type CSSProperties, type ReactNode, type RefObject, use, useEffect, useMemo, useRef, useState } from "react";
 import { Link, useLocation } from "react-router";
 import type { WorldSummary } from "../../contract/online";
+import { Button } from "../controls/button";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { MotionToggle } from "../controls/motion-toggle";
 import { realmContext } from "../controls/realm-context";
@@ -98,11 +99,7 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
           <CosmicIcon name="explore" size={28} />
           <h2>{text(isBusy ? "loading" : failure ? "error" : "empty")}</h2>
           {!isBusy && <p>{text("empty_hint")}</p>}
-          {!isBusy && failure && (
-            <button type="button" className="wr-btn" onClick={onRetry}>
-              {text("retry")}
-            </button>
-          )}
+          {!isBusy && failure && <Button onClick={onRetry}>{text("retry")}</Button>}
         </div>
       )}
       {chosen && <p className="l-map-hint">{text("select_hint")}</p>}

@@ -1,5 +1,6 @@
 import { type RefObject, useState } from "react";
 import { Link } from "react-router";
+import { Button } from "../controls/button";
 import { MobileNavButton } from "../controls/page-title";
 import { WorldIcon } from "../worlds/world-icon";
 import { exploreRankings, type Ranking } from "./explore-choices";
@@ -90,9 +91,9 @@ function SearchForm({ query, onSearch, search }: Pick<BarParts, "query" | "onSea
         onChange={event => setTyped(event.target.value)}
       />
       {typed ? (
-        <button type="button" className="wr-btn text" aria-label="清空搜索" onClick={clear}>
+        <Button className="text" aria-label="清空搜索" onClick={clear}>
           清空
-        </button>
+        </Button>
       ) : (
         <kbd>/</kbd>
       )}

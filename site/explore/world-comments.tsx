@@ -4,6 +4,7 @@ import type { CommentReply, WorldComment } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
 import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
 import { Time } from "../controls/time";
@@ -36,9 +37,9 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
   });
   const removal = ({ id, can_delete }: CommentReply) =>
     can_delete && (
-      <button type="button" className="wr-btn text" disabled={remove.isBusy} onClick={() => void remove.run(id)}>
+      <Button className="text" disabled={remove.isBusy} onClick={() => void remove.run(id)}>
         删除
-      </button>
+      </Button>
     );
 
   return (
@@ -60,14 +61,13 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
               <Said comment={comment}>{comment.rating > 0 && <span>⭐ {comment.rating}</span>}</Said>
               <div className="ui-actions">
                 {isSignedIn ? (
-                  <button
-                    type="button"
-                    className="wr-btn text"
+                  <Button
+                    className="text"
                     aria-expanded={target === comment.id}
                     onClick={() => setTarget(target === comment.id ? null : comment.id)}
                   >
                     回复
-                  </button>
+                  </Button>
                 ) : (
                   <Link className="wr-btn text" to={signIn}>
                     回复
@@ -137,9 +137,9 @@ function ReplyForm({ world, comment, onSent }: ReplyParts) {
         value={fields.content}
         onChange={({ target }) => write({ content: target.value })}
       />
-      <button type="submit" className="wr-btn small" disabled={sending.isBusy}>
+      <Button type="submit" className="small" disabled={sending.isBusy}>
         回复
-      </button>
+      </Button>
       <small className="l-muted">回复会显示你的名字</small>
       {sending.failure && <Failure text={sending.failure} />}
     </form>
@@ -213,9 +213,9 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
         value={fields.content}
         onChange={({ target }) => write({ content: target.value })}
       />
-      <button type="submit" className="wr-btn" disabled={sending.isBusy}>
+      <Button type="submit" disabled={sending.isBusy}>
         发表
-      </button>
+      </Button>
       {sending.failure && <Failure text={sending.failure} />}
     </form>
   );

@@ -3,6 +3,7 @@ import { Link } from "react-router";
 import type { SiteWorldAnswer } from "../../contract/online";
 import { titleClass } from "../../kit/world-titles";
 import { ActionButton } from "../controls/action-button";
+import { Button } from "../controls/button";
 import { Outcome } from "../controls/outcome";
 import type { Action } from "../controls/use-action";
 import { titleText } from "../languages/site-texts";
@@ -101,9 +102,9 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
             </ActionButton>
           )}
           {isThere && (
-            <button type="button" className="wr-btn text" disabled={report.isBusy} onClick={() => void report.run()}>
+            <Button className="text" disabled={report.isBusy} onClick={() => void report.run()}>
               {text("report")}
-            </button>
+            </Button>
           )}
         </div>
         <div>

@@ -2,6 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigate, useParams } from "react-router";
 import type { FreeReplies, SiteWorldAnswer, WorldComment, WorldSummary } from "../../contract/online";
 import { askText } from "../controls/ask";
+import { Button } from "../controls/button";
 import { Failure } from "../controls/outcome";
 import { MobileNavButton } from "../controls/page-title";
 import { useAction } from "../controls/use-action";
@@ -175,9 +176,9 @@ function Unopened({ failure, back, onRetry }: UnopenedParts) {
         <div className="l-unopened">
           <Failure text={failure} />
           <div className="ui-actions">
-            <button type="button" className="wr-btn primary" onClick={() => void onRetry()}>
+            <Button className="primary" onClick={() => void onRetry()}>
               {titleText("retry", lang)}
-            </button>
+            </Button>
             <Link className="wr-btn text" to={back}>
               {titleText("back", lang)}
             </Link>

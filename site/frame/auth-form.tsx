@@ -1,5 +1,6 @@
 import { type FormEvent, use, useState } from "react";
 import { onceKnown, speak } from "../../kit/speak";
+import { Button } from "../controls/button";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { openLegalDocument } from "../controls/legal";
 import { openSupport } from "../controls/support";
@@ -125,22 +126,22 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
           {failure}
         </p>
       )}
-      <button type="submit" className="wr-btn primary" disabled={enter.isBusy}>
+      <Button type="submit" className="primary" disabled={enter.isBusy}>
         {text(enter.isBusy ? "working" : isNew ? "signup" : "signin")}
-      </button>
+      </Button>
       {/* Another way in begins with its help closed. */}
       <Forgotten key={String(isNew)} onClose={onClose} />
       <footer>
-        <button type="button" className="wr-btn text" onClick={() => openLegalDocument("agreement")}>
+        <Button className="text" onClick={() => openLegalDocument("agreement")}>
           {text("terms")}
-        </button>
-        <button type="button" className="wr-btn text" onClick={() => openLegalDocument("privacy")}>
+        </Button>
+        <Button className="text" onClick={() => openLegalDocument("privacy")}>
           {text("privacy")}
-        </button>
+        </Button>
         {onClose && (
-          <button type="button" className="wr-btn text" disabled={enter.isBusy} onClick={onClose}>
+          <Button className="text" disabled={enter.isBusy} onClick={onClose}>
             {text("browse")}
-          </button>
+          </Button>
         )}
       </footer>
     </form>
@@ -189,27 +190,21 @@ function Forgotten({ onClose }: Pick<FormParts, "onClose">) {
   const [needsHelp, setNeedsHelp] = useState(false);
   return (
     <>
-      <button
-        type="button"
-        className="wr-btn text l-forgot"
-        aria-expanded={needsHelp}
-        onClick={() => setNeedsHelp(!needsHelp)}
-      >
+      <Button className="text l-forgot" aria-expanded={needsHelp} onClick={() => setNeedsHelp(!needsHelp)}>
         {text("forgot")}
-      </button>
+      </Button>
       {needsHelp && (
         <p className="l-info">
           {text("recovery")}
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             onClick={() => {
               onClose?.();
               openSupport({ tab: "contact", topic: "account" });
             }}
           >
             {text("contact")}
-          </button>
+          </Button>
         </p>
       )}
     </>

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { Link, useLocation } from "react-router";
 import type { Announcement } from "../../contract/online";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
 import { type Notices, readAllNotices } from "../controls/own-notices";
@@ -34,12 +35,9 @@ export function AnnouncementsDialog({ announcements, onClose }: DialogParts & { 
           <input type="checkbox" checked={isEnough} onChange={event => setEnough(event.target.checked)} />
           {t("frame.not_today")}
         </label>
-        <button type="button" className="wr-btn" onClick={onClose}>
-          {t("frame.dismiss")}
-        </button>
-        <button
-          type="button"
-          className="wr-btn primary"
+        <Button onClick={onClose}>{t("frame.dismiss")}</Button>
+        <Button
+          className="primary"
           onClick={() => {
             knowAnnouncements(announcements);
             if (isEnough) dismissForToday();
@@ -47,7 +45,7 @@ export function AnnouncementsDialog({ announcements, onClose }: DialogParts & { 
           }}
         >
           {t("frame.understood")}
-        </button>
+        </Button>
       </footer>
     </Dialog>
   );
@@ -95,14 +93,9 @@ export function MessagesDialog({ notices, isSignedIn, onClose }: MessagesParts) 
       </div>
       {isSignedIn && (
         <footer>
-          <button
-            type="button"
-            className="wr-btn"
-            disabled={readAll.isBusy || !unread}
-            onClick={() => void readAll.run()}
-          >
+          <Button disabled={readAll.isBusy || !unread} onClick={() => void readAll.run()}>
             {t("frame.read_all")}
-          </button>
+          </Button>
           <Link className="wr-btn" to="/user" state={{ tab: "notifs" }} onClick={onClose}>
             {t("frame.see_all")}
           </Link>
@@ -124,9 +117,7 @@ export function FaqDialog({ onClose }: DialogParts) {
         ))}
       </div>
       <footer>
-        <button type="button" className="wr-btn" onClick={onClose}>
-          {t("frame.dismiss")}
-        </button>
+        <Button onClick={onClose}>{t("frame.dismiss")}</Button>
       </footer>
     </Dialog>
   );

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from "react";
 import { Link } from "react-router";
 import type { Medal, SiteUser } from "../../contract/online";
+import { Button } from "../controls/button";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { LanguagePicker } from "../controls/language-picker";
 import { MotionToggle } from "../controls/motion-toggle";
@@ -170,10 +171,10 @@ function Tools({ unread, isPictureless, onPictureless, onOpen }: SideBarParts) {
 function SignInButton({ onOpen }: SideBarParts) {
   const { t } = useLanguage();
   return (
-    <button type="button" className="wr-btn l-signin" onClick={() => onOpen("signIn")}>
+    <Button className="l-signin" onClick={() => onOpen("signIn")}>
       <CosmicIcon name="user" size={17} />
       {t("login")}
-    </button>
+    </Button>
   );
 }
 

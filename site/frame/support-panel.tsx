@@ -2,6 +2,7 @@ import { type FormEvent, type ReactNode, use, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 import { type SiteContact, type Ticket, type TicketCategory, ticketCategories } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { PageTurner } from "../controls/page-turner";
 import type { SupportTab } from "../controls/support";
@@ -81,19 +82,18 @@ function SignedOut({ setTab, onClose }: PanelParts) {
     <div className="wr-empty">
       <p>{t("support.login")}</p>
       <div className="ui-actions">
-        <button
-          type="button"
-          className="wr-btn primary"
+        <Button
+          className="primary"
           onClick={() => {
             onClose();
             void navigate("/auth?mode=login");
           }}
         >
           {t("login")}
-        </button>
-        <button type="button" className="wr-btn text" onClick={() => setTab("contact")}>
+        </Button>
+        <Button className="text" onClick={() => setTab("contact")}>
           {t("support.contact")}
-        </button>
+        </Button>
       </div>
     </div>
   );
@@ -130,16 +130,15 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
           <h3>{t("support.sent")}</h3>
           {receipt.id && <TicketNumber id={receipt.id} />}
           <p>{t("support.follow_up")}</p>
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             onClick={() => {
               onMemory({ page: 1, ticket: receipt.id ? receipt : undefined });
               setTab("mine");
             }}
           >
             {t("support.view")}
-          </button>
+          </Button>
         </section>
       )}
       <form className="l-support-form" noValidate onSubmit={submit}>
@@ -182,9 +181,9 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
             {failure}
           </p>
         )}
-        <button type="submit" className="wr-btn primary" disabled={submitFeedback.isBusy}>
+        <Button type="submit" className="primary" disabled={submitFeedback.isBusy}>
           {t(submitFeedback.isBusy ? "ip.label.loading" : "support.new")}
-        </button>
+        </Button>
       </form>
     </>
   );
@@ -196,9 +195,8 @@ function TicketNumber({ id }: { id: string }) {
   return (
     <p className="l-ticket-number">
       {t("support.ticket")} <code dir="ltr">{id}</code>
-      <button
-        type="button"
-        className="wr-btn text"
+      <Button
+        className="text"
         onClick={() =>
           copy(id).then(
             () => setWord(t("support.copied")),
@@ -207,7 +205,7 @@ function TicketNumber({ id }: { id: string }) {
         }
       >
         {t("support.copy")}
-      </button>
+      </Button>
       <span role="status">{word}</span>
     </p>
   );
@@ -245,9 +243,7 @@ function TicketList({ memory: { page }, onMemory, setTab }: PanelParts) {
               <div className="wr-empty">
                 <h3>{t("support.history_empty")}</h3>
                 <p>{t("support.history_hint")}</p>
-                <button type="button" className="wr-btn" onClick={() => setTab("feedback")}>
-                  {t("support.new")}
-                </button>
+                <Button onClick={() => setTab("feedback")}>{t("support.new")}</Button>
               </div>
             )}
             <ul className="l-tickets">
@@ -291,9 +287,9 @@ function OneTicket({ known, onMemory }: PanelParts & { known: KnownTicket }) {
     <section className="l-ticket">
       <Head
         title={
-          <button type="button" className="wr-btn text" onClick={() => onMemory({ ticket: undefined })}>
+          <Button className="text" onClick={() => onMemory({ ticket: undefined })}>
             {t("ip.action.back")}
-          </button>
+          </Button>
         }
         of={loaded}
       />
@@ -324,9 +320,9 @@ function Head({
   return (
     <div className="l-support-head">
       <h3>{title}</h3>
-      <button type="button" className="wr-btn text" disabled={isLoading} onClick={() => void reload()}>
+      <Button className="text" disabled={isLoading} onClick={() => void reload()}>
         {t("ip.action.refresh")}
-      </button>
+      </Button>
     </div>
   );
 }

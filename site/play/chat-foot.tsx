@@ -2,6 +2,7 @@ import { useLocation } from "react-router";
 import type { ExportedNovel, NovelRequest } from "../../contract/novel";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { openNovel } from "../../kit/novel-editor";
+import { Button } from "../controls/button";
 import { byOwnModel } from "../controls/byok";
 import { download } from "../controls/download";
 import { change, usePart } from "../controls/store";
@@ -43,15 +44,14 @@ export function ChatFoot({ play, world, reader, config, hasOwnModel, onMemory }:
       <div className="l-foot-head">
         <ModelUsageNote workflow={config.workflow_billing} />
         {!isPreview && (
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             aria-expanded={toolbar}
             aria-controls="reader-tools"
             onClick={() => reader.change({ toolbar: !toolbar })}
           >
             {toolbar ? "收起工具栏" : "展开工具栏"}
-          </button>
+          </Button>
         )}
       </div>
       {!isPreview && <Toolbar play={play} reader={reader} config={config} onMemory={onMemory} />}

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../kit/picture-address";
+import { Button } from "../controls/button";
 import type { ByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
 import { change, usePart } from "../controls/store";
@@ -32,13 +33,13 @@ export function ChatHead(parts: HeadParts) {
   const { screen } = useHost();
   return (
     <header className="chat-head">
-      <button type="button" className="wr-btn text l-menu" title="会话列表" onClick={onSide}>
+      <Button className="text l-menu" title="会话列表" onClick={onSide}>
         ☰ 会话
-      </button>
+      </Button>
       {isSideFolded && (
-        <button type="button" className="wr-btn text l-unfold-word" title="展开会话侧栏" onClick={onUnfold}>
+        <Button className="text l-unfold-word" title="展开会话侧栏" onClick={onUnfold}>
           🗂 侧栏
-        </button>
+        </Button>
       )}
       <div className="l-title">
         <Link
@@ -67,13 +68,12 @@ export function ChatHead(parts: HeadParts) {
         </label>
       )}
       {config.bgm_url && <Music play={play} config={config} />}
-      <button type="button" className="wr-btn text" title="聊天设置" onClick={onSettings}>
+      <Button className="text" title="聊天设置" onClick={onSettings}>
         ⚙ 设置
-      </button>
+      </Button>
       {screen && (
-        <button
-          type="button"
-          className="wr-btn text"
+        <Button
+          className="text"
           aria-pressed={isFull}
           title={isFull ? "退出全屏（Esc / F11）" : "纯净模式（全屏，F11）"}
           onClick={() => {
@@ -81,7 +81,7 @@ export function ChatHead(parts: HeadParts) {
           }}
         >
           {isFull ? "退出全屏" : "纯净模式"}
-        </button>
+        </Button>
       )}
     </header>
   );
@@ -136,15 +136,14 @@ function Music({ play, config }: Pick<HeadParts, "play" | "config">) {
 
   return (
     <>
-      <button
+      <Button
         ref={button}
-        type="button"
-        className="wr-btn text"
+        className="text"
         aria-pressed={isPlaying}
         onClick={() => (isPlaying ? sound.current?.pause() : void startMusic())}
       >
         {isPlaying ? "🔊 音乐开" : "🔇 音乐"}
-      </button>
+      </Button>
       {/* biome-ignore lint/a11y/useMediaCaption: Music without words. */}
       <audio
         ref={sound}

@@ -3,6 +3,7 @@ import type { PlayConfig, WorldApp } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
 import { ActionButton } from "../controls/action-button";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { Dialog } from "../controls/dialog";
 import { change, usePart } from "../controls/store";
@@ -167,26 +168,24 @@ function ParamsPage({ play, onClose }: SettingsParts) {
       </div>
       <p className="s-note">有些接口由服务方固定参数。只有兼容 OpenAI 格式的接口会采用这里的数值。</p>
       <div className="ui-actions">
-        <button
-          type="button"
-          className="wr-btn primary"
+        <Button
+          className="primary"
           onClick={() => {
             change(play, { info: "模型参数已应用于本次对话" });
             onClose();
           }}
         >
           应用并关闭
-        </button>
-        <button
-          type="button"
-          className="wr-btn text"
+        </Button>
+        <Button
+          className="text"
           onClick={() => {
             change(play, { params: {} });
             setResets(resets + 1);
           }}
         >
           恢复默认
-        </button>
+        </Button>
       </div>
     </>
   );
@@ -226,12 +225,12 @@ function StylePage({ play, reader, style, onClose }: SettingsParts) {
         onChange={event => style.edit({ css: event.target.value })}
       />
       <div className="ui-actions">
-        <button type="button" className="wr-btn primary" onClick={() => void save()}>
+        <Button className="primary" onClick={() => void save()}>
           保存并应用
-        </button>
-        <button type="button" className="wr-btn text" onClick={() => void clear()}>
+        </Button>
+        <Button className="text" onClick={() => void clear()}>
           清除
-        </button>
+        </Button>
       </div>
     </>
   );
@@ -290,9 +289,7 @@ function ExportPage({ play, onClose }: SettingsParts) {
       <section>
         <p>把当前会话的完整记录导出为「存档码」，在其他设备/浏览器粘贴即可恢复。</p>
         <div className="ui-actions">
-          <button
-            type="button"
-            className="wr-btn"
+          <Button
             disabled={!openId}
             onClick={() => {
               onClose();
@@ -300,7 +297,7 @@ function ExportPage({ play, onClose }: SettingsParts) {
             }}
           >
             生成并复制存档码
-          </button>
+          </Button>
         </div>
       </section>
     </>
@@ -356,9 +353,7 @@ function SharePage({ play, world }: SettingsParts) {
         <input readOnly dir="ltr" value={address} onFocus={({ target }) => target.select()} />
       </label>
       <div className="ui-actions">
-        <button
-          type="button"
-          className="wr-btn"
+        <Button
           onClick={() =>
             copy(address).then(
               () => setWord("链接已复制"),
@@ -367,16 +362,15 @@ function SharePage({ play, world }: SettingsParts) {
           }
         >
           复制链接
-        </button>
+        </Button>
         {"share" in navigator && (
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             // Whoever closes the system's own dialog has changed their mind.
             onClick={() => void navigator.share({ title: world.name, url: address }).catch(() => {})}
           >
             系统分享
-          </button>
+          </Button>
         )}
         <span role="status">{word}</span>
       </div>

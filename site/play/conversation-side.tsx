@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { OpenedNovel } from "../../contract/novel";
 import type { WorldApp } from "../../contract/play";
+import { Button } from "../controls/button";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "../conversation/conversations";
 import { stopEditing } from "../conversation/play-edits";
@@ -50,13 +51,12 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
   return (
     <SidePanel label="会话" isOpen={isOpen} onClose={onClose}>
       <div className="l-way" role="group" aria-label="会话导航">
-        <button type="button" className="wr-btn text" onClick={() => void goBack()}>
+        <Button className="text" onClick={() => void goBack()}>
           <WorldIcon name="back" />
           返回
-        </button>
-        <button
-          type="button"
-          className="wr-btn text"
+        </Button>
+        <Button
+          className="text"
           onClick={() => {
             onClose();
             if (play.isGuest) void navigate(signInPath(pathOf(location)));
@@ -65,17 +65,10 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
         >
           <WorldIcon name="add" size={15} />
           新对话
-        </button>
-        <button
-          type="button"
-          className="wr-btn text"
-          title="收起侧栏"
-          aria-label="收起侧栏"
-          data-fold=""
-          onClick={onFold}
-        >
+        </Button>
+        <Button className="text" title="收起侧栏" aria-label="收起侧栏" data-fold="" onClick={onFold}>
           «
-        </button>
+        </Button>
       </div>
       <h2 translate="no" title={world.name}>
         {world.name}
@@ -85,15 +78,9 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
           作品详情
         </button>
         {!play.isGuest && (
-          <button
-            type="button"
-            className="wr-btn text"
-            data-find-session=""
-            title="会话搜索（Ctrl+Shift+F）"
-            onClick={onSearch}
-          >
+          <Button className="text" data-find-session="" title="会话搜索（Ctrl+Shift+F）" onClick={onSearch}>
             会话搜索
-          </button>
+          </Button>
         )}
       </div>
       {hasDetail && <Detail world={world} onRate={place.isPreview ? undefined : onRate} />}
@@ -119,9 +106,9 @@ function Detail({ world, onRate }: { world: WorldApp; onRate?(): void }) {
           ⭐ 评分：{count ? (sum / count).toFixed(1) : "-"}（{count} 人）
         </span>
         {onRate && (
-          <button type="button" className="wr-btn text" onClick={onRate}>
+          <Button className="text" onClick={onRate}>
             立即评分
-          </button>
+          </Button>
         )}
       </div>
     </section>

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { GuestInvited, GuestList, ScenesRead, ScenesToTake } from "../../contract/play";
 import { type SceneList, type SceneOffer, showScenes } from "../../kit/scene-list";
+import { Button } from "../controls/button";
 import "../../kit/scene-list.css";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -56,9 +57,9 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
       {guests.failure ? (
         <p role="alert">
           暂时无法读取可邀请角色。{guests.failure}
-          <button type="button" className="wr-btn text" onClick={() => void guests.reload()}>
+          <Button className="text" onClick={() => void guests.reload()}>
             重新读取角色
-          </button>
+          </Button>
         </p>
       ) : !guests.value ? (
         <p className="l-muted">正在读取角色…</p>
@@ -86,14 +87,13 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
             </select>
           </label>
           {offer && <SharedScenes offer={offer} list={list} onSearch={setSearching} />}
-          <button
-            type="button"
-            className={offer ? "wr-btn" : "wr-btn text"}
+          <Button
+            className={offer ? "" : "text"}
             disabled={inviting.isBusy || (!!offer && isSearching)}
             onClick={() => void inviting.run()}
           >
             {inviting.isBusy ? "正在邀请…" : offer ? "建立羁绊" : "邀请进入vozi"}
-          </button>
+          </Button>
           {message && <p role="status">{message}</p>}
         </>
       )}

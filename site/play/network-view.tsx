@@ -1,5 +1,6 @@
 import { type CSSProperties, useId, useMemo, useState } from "react";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
+import { Button } from "../controls/button";
 import { useFinding } from "../controls/use-finding";
 import { NetworkChart } from "./network-chart";
 import { indexNetwork, type Network, placesAround, textKey } from "./people-network";
@@ -60,27 +61,25 @@ export function NetworkView({ graph, onReveal }: Props) {
             </div>
             {!isWhole && pages > 1 && (
               <div className="ui-pager">
-                <button
-                  type="button"
-                  className="wr-btn text small"
+                <Button
+                  className="text small"
                   data-steps=""
                   disabled={page === 0}
                   onClick={() => setFocus({ ...focus, page: page - 1 })}
                 >
                   上一组
-                </button>
+                </Button>
                 <span dir="ltr">
                   {page + 1} / {pages}
                 </span>
-                <button
-                  type="button"
-                  className="wr-btn text small"
+                <Button
+                  className="text small"
                   data-steps=""
                   disabled={page === pages - 1}
                   onClick={() => setFocus({ ...focus, page: page + 1 })}
                 >
                   下一组
-                </button>
+                </Button>
               </div>
             )}
           </div>
@@ -161,14 +160,14 @@ function PeopleSearch({ graph: { nodes, edges }, chosen, onChoose }: SearchProps
       {query.trim() && (
         <div className="l-matches">
           {found.slice(0, most).map(({ id, name }) => (
-            <button key={id} type="button" className="wr-btn text" translate="no" onClick={() => choose(id)}>
+            <Button key={id} className="text" translate="no" onClick={() => choose(id)}>
               {name}
-            </button>
+            </Button>
           ))}
           {found.length > most && (
-            <button type="button" className="wr-btn text" onClick={() => setMost(most + FOUND)}>
+            <Button className="text" onClick={() => setMost(most + FOUND)}>
               显示更多人物
-            </button>
+            </Button>
           )}
           {found.length === 0 && <p className="l-muted">没有找到这个人物。</p>}
         </div>
@@ -285,17 +284,17 @@ function Events({ network, person, shown, focus, onPair, onMore, onReveal }: Eve
             </b>
             <blockquote translate="no">{evidence}</blockquote>
             {messageId && (
-              <button type="button" className="wr-btn text small" onClick={() => onReveal(messageId)}>
+              <Button className="text small" onClick={() => onReveal(messageId)}>
                 定位剧情
-              </button>
+              </Button>
             )}
           </li>
         ))}
       </ol>
       {events.length > focus.events && (
-        <button type="button" className="wr-btn text" onClick={onMore}>
+        <Button className="text" onClick={onMore}>
           查看更多事件
-        </button>
+        </Button>
       )}
     </section>
   );

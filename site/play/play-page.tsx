@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
+import { Button } from "../controls/button";
 import { usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { beginAnew, openConversation } from "../conversation/conversations";
@@ -60,9 +61,7 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
     <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
       <p role="alert">{alert}</p>
       <p className="ui-actions">
-        <button type="button" className="wr-btn" onClick={() => void beginAnew(play, play.state.draft)}>
-          重新载入
-        </button>
+        <Button onClick={() => void beginAnew(play, play.state.draft)}>重新载入</Button>
         {play.isGuest ? (
           <Link className="wr-btn" to={signInPath(pathOf(location))}>
             登录后继续

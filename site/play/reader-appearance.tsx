@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { ReaderCommand } from "../../contract/reader-settings";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { Tick } from "../controls/tick";
 import { useEdits } from "../controls/use-edits";
 import type { ReaderPreferences } from "./reader-settings";
@@ -72,9 +73,8 @@ export function CommandSettings({ reader: { value, change }, book }: Props & { b
               <b translate="no">{name}</b>
               {editor.state === "removing" && editor.id === id ? (
                 <div className="ui-actions">
-                  <button
-                    type="button"
-                    className="wr-btn small danger"
+                  <Button
+                    className="small danger"
                     aria-label={`确认删除${name}`}
                     onClick={() => {
                       change({ remove: id });
@@ -82,29 +82,27 @@ export function CommandSettings({ reader: { value, change }, book }: Props & { b
                     }}
                   >
                     确认删除
-                  </button>
-                  <button type="button" className="wr-btn text" onClick={() => setEditor({ state: "idle" })}>
+                  </Button>
+                  <Button className="text" onClick={() => setEditor({ state: "idle" })}>
                     取消
-                  </button>
+                  </Button>
                 </div>
               ) : (
                 <div className="ui-actions">
-                  <button
-                    type="button"
-                    className="wr-btn text"
+                  <Button
+                    className="text"
                     aria-label={`编辑${name}`}
                     onClick={() => setEditor({ state: "editing", command })}
                   >
                     编辑
-                  </button>
-                  <button
-                    type="button"
-                    className="wr-btn text"
+                  </Button>
+                  <Button
+                    className="text"
                     aria-label={`删除${name}`}
                     onClick={() => setEditor({ state: "removing", id })}
                   >
                     删除
-                  </button>
+                  </Button>
                 </div>
               )}
             </li>
@@ -121,9 +119,9 @@ export function CommandSettings({ reader: { value, change }, book }: Props & { b
           onCancel={rest}
         />
       ) : (
-        <button type="button" ref={newButton} className="wr-btn text" onClick={() => setEditor({ state: "editing" })}>
+        <Button ref={newButton} className="text" onClick={() => setEditor({ state: "editing" })}>
           新建快捷指令
-        </button>
+        </Button>
       )}
     </fieldset>
   );
@@ -199,12 +197,12 @@ function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
       </label>
       {failure && <p role="alert">{failure}</p>}
       <div className="ui-actions">
-        <button type="submit" className="wr-btn primary">
+        <Button type="submit" className="primary">
           保存指令
-        </button>
-        <button type="button" className="wr-btn text" onClick={() => void cancel()}>
+        </Button>
+        <Button className="text" onClick={() => void cancel()}>
           取消编辑
-        </button>
+        </Button>
       </div>
     </form>
   );

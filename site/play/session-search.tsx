@@ -1,6 +1,7 @@
 import { type FormEvent, Fragment, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { SearchAnswer, SearchHit } from "../../contract/play";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -86,9 +87,7 @@ export function SessionSearch({ find, select, onClose }: Props) {
               onClose();
             }}
           />
-          <button type="submit" className="wr-btn">
-            搜索
-          </button>
+          <Button type="submit">搜索</Button>
         </form>
         <p role="status">{describe()}</p>
         <ol className="l-found" translate="no" aria-busy={found.isLoading}>
@@ -108,14 +107,13 @@ export function SessionSearch({ find, select, onClose }: Props) {
           ))}
         </ol>
         {next !== null && (
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             disabled={found.isLoading}
             onClick={() => setSearch({ text, search, page: page + 1 })}
           >
             显示更多结果
-          </button>
+          </Button>
         )}
       </div>
     </Dialog>

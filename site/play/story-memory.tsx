@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
 import type { MemoryView } from "../../contract/play";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
@@ -79,9 +80,8 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
           {failure && (
             <p role="alert">
               {failure}
-              <button
-                type="button"
-                className="wr-btn text"
+              <Button
+                className="text"
                 disabled={reading.isBusy}
                 onClick={() => {
                   revealing.clear();
@@ -89,7 +89,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
                 }}
               >
                 重新读取
-              </button>
+              </Button>
             </p>
           )}
           {!memory && !failure && <p className="l-muted">正在读取本次轮回…</p>}
@@ -106,14 +106,13 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
                 disabled={saving.isBusy}
                 onChange={event => change({ summary: event.target.value })}
               />
-              <button
-                type="button"
-                className="wr-btn text"
+              <Button
+                className="text"
                 disabled={saving.isBusy || !memory.summary}
                 onClick={() => change({ summary: "" })}
               >
                 清空总结
-              </button>
+              </Button>
             </div>
           )}
           {memory && !isSummary && (
@@ -131,14 +130,9 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
       </div>
       <footer>
         <span role="status">{!isEdited && saving.notice}</span>
-        <button
-          type="button"
-          className="wr-btn primary"
-          disabled={saving.isBusy || !memory}
-          onClick={() => void saving.run()}
-        >
+        <Button className="primary" disabled={saving.isBusy || !memory} onClick={() => void saving.run()}>
           {saving.isBusy ? "保存中…" : "保存确认"}
-        </button>
+        </Button>
       </footer>
     </Dialog>
   );

@@ -1,6 +1,7 @@
 import { type ComponentProps, type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../kit/picture-address";
+import { Button } from "../controls/button";
 import { useByokSelection } from "../controls/byok";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { useFullscreen } from "../controls/reader-screen";
@@ -45,9 +46,7 @@ function Unopened({ play }: { play: Play }) {
   return (
     <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
       <p role="alert">{failure}</p>
-      <button type="button" className="wr-btn" onClick={() => void beginAnew(play, play.state.draft)}>
-        重新载入
-      </button>
+      <Button onClick={() => void beginAnew(play, play.state.draft)}>重新载入</Button>
     </main>
   );
 }

@@ -3,6 +3,7 @@ import type { TranscriptPreview } from "../../contract/play";
 import { readText } from "../../contract/text-encoding";
 import { fileName, startOf } from "../../story/plain-text";
 import { ActionButton } from "../controls/action-button";
+import { Button } from "../controls/button";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
 import { Outcome } from "../controls/outcome";
@@ -90,9 +91,9 @@ export function Import({ preview, create }: ImportProps) {
         {choice && (
           <>
             <b translate="no">{choice.file.name}</b>
-            <button type="button" className="wr-btn text" disabled={creating.isBusy} onClick={() => choose(null)}>
+            <Button className="text" disabled={creating.isBusy} onClick={() => choose(null)}>
               取消导入
-            </button>
+            </Button>
           </>
         )}
       </div>
@@ -175,9 +176,9 @@ function ImportForm({ report, name: suggested, creating }: FormProps) {
       </label>
       <Outcome of={creating} />
       <div className="ui-actions">
-        <button type="submit" className="wr-btn primary" disabled={!isReady || creating.isBusy}>
+        <Button type="submit" className="primary" disabled={!isReady || creating.isBusy}>
           {creating.isBusy ? "正在导入…" : "导入为新会话"}
-        </button>
+        </Button>
       </div>
     </form>
   );

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { useByokSelection } from "../controls/byok";
 import { beginAction, endAction } from "../controls/keep-focus";
 import { OwnModelSelect } from "../controls/own-models";
@@ -75,25 +76,19 @@ export function AiAssistCard() {
       />
       {isBusy && <div className="ui-tide" />}
       <div className="st-row">
-        <button
-          type="button"
-          className={`wr-btn small ${isNext ? "primary" : ""}`}
+        <Button
+          className={`small ${isNext ? "primary" : ""}`}
           disabled={!canAsk}
           onClick={() => void aiFillAll(editor)}
         >
           {isBusy ? BUSY : "✨ AI 自动填充全部"}
-        </button>
-        <button type="button" className="wr-btn text" disabled={!canAsk} onClick={() => talkAbout("pre_prompt", brief)}>
+        </Button>
+        <Button className="text" disabled={!canAsk} onClick={() => talkAbout("pre_prompt", brief)}>
           💬 只生成主要提示词
-        </button>
-        <button
-          type="button"
-          className="wr-btn text"
-          disabled={!canAsk}
-          onClick={() => talkAbout("world", `${brief}\n\n写 5 条。`)}
-        >
+        </Button>
+        <Button className="text" disabled={!canAsk} onClick={() => talkAbout("world", `${brief}\n\n写 5 条。`)}>
           📖 只生成世界书 5 条
-        </button>
+        </Button>
       </div>
       <AssistWords notice={notice} error={error} />
       {mode === "one" && (
@@ -127,9 +122,9 @@ export function TakeBack() {
     if (!isWrittenOn(editor) || (await ask(question, "撤销"))) await takeBack(editor);
   };
   return (
-    <button type="button" className="wr-btn small" onClick={() => void giveBack()}>
+    <Button className="small" onClick={() => void giveBack()}>
       撤销
-    </button>
+    </Button>
   );
 }
 

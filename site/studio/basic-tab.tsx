@@ -1,5 +1,6 @@
 import { Link } from "react-router";
 import type { StudioConfig } from "../../contract/studio";
+import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { change } from "../controls/store";
 import { Tick } from "../controls/tick";
@@ -169,9 +170,9 @@ function Cover() {
               🖼 图片仓库选图
             </ImageLibraryButton>
             {cover && (
-              <button type="button" className="wr-btn text" onClick={() => setCover("")}>
+              <Button className="text" onClick={() => setCover("")}>
                 移除
-              </button>
+              </Button>
             )}
           </div>
         </div>

@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from "react";
 import type { StudioVoice } from "../../contract/studio";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { Outcome } from "../controls/outcome";
 import { change } from "../controls/store";
@@ -52,9 +53,9 @@ export function CardVoices() {
 
   const trial = (address: string) =>
     address && (
-      <button type="button" className="wr-btn text" onClick={() => play(address)}>
+      <Button className="text" onClick={() => play(address)}>
         ▶ 试听
-      </button>
+      </Button>
     );
   const isListed = studioVoices.some(voice => voice.id === chosen);
   return (
@@ -136,9 +137,9 @@ function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
         />
       </label>
       <div className="st-row">
-        <button type="button" className="wr-btn small" disabled={isBusy} onClick={design}>
+        <Button className="small" disabled={isBusy} onClick={design}>
           {isAtWork ? "生成中…" : "✨ 生成音色并试听"}
-        </button>
+        </Button>
         {children}
       </div>
     </div>
@@ -187,14 +188,9 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
         />
       </label>
       <div className="st-row">
-        <button
-          type="button"
-          className="wr-btn small"
-          disabled={isBusy || !sample}
-          onClick={() => sample && clone(sample)}
-        >
+        <Button className="small" disabled={isBusy || !sample} onClick={() => sample && clone(sample)}>
           {isAtWork ? "复刻中…" : "🎚 复刻音色并试听"}
-        </button>
+        </Button>
         {children}
       </div>
     </div>
@@ -242,23 +238,22 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
                   <span className={charged ? "of-status done" : "of-status"}>{charged ? "已激活" : "未激活"}</span>
                   <div className="ui-actions">
                     {preview_url && (
-                      <button type="button" className="wr-btn text" title="试听" onClick={() => onPlay(preview_url)}>
+                      <Button className="text" title="试听" onClick={() => onPlay(preview_url)}>
                         ▶
-                      </button>
+                      </Button>
                     )}
-                    <button type="button" className="wr-btn text" onClick={() => use(voice_id)}>
+                    <Button className="text" onClick={() => use(voice_id)}>
                       使用
-                    </button>
-                    <button
-                      type="button"
-                      className="wr-btn text"
+                    </Button>
+                    <Button
+                      className="text"
                       title="从素材库移除"
                       aria-label="从素材库移除"
                       disabled={removing.isBusy}
                       onClick={() => void removing.run(voice_id)}
                     >
                       ✕
-                    </button>
+                    </Button>
                   </div>
                 </div>
               ))}

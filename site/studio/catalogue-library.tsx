@@ -3,6 +3,7 @@ import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { calendarDay } from "../../kit/dates";
+import { Button } from "../controls/button";
 import { usePart } from "../controls/store";
 import { useFinding } from "../controls/use-finding";
 import { WorldCover } from "../worlds/world-cover";
@@ -90,9 +91,8 @@ export function CatalogueLibrary({ catalogue, userId, onDelete, isDeleting }: Li
         <Nothing catalogue={catalogue} isNarrowed={isNarrowed} />
       )}
       {found.length > view.limit && (
-        <button
-          type="button"
-          className="wr-btn st-further"
+        <Button
+          className="st-further"
           onClick={({ currentTarget }) => {
             const last = currentTarget.previousElementSibling?.lastElementChild;
             flushSync(() => changeView(catalogue, { limit: view.limit + PAGE_SIZE }));
@@ -101,7 +101,7 @@ export function CatalogueLibrary({ catalogue, userId, onDelete, isDeleting }: Li
           }}
         >
           显示更多作品
-        </button>
+        </Button>
       )}
     </section>
   );
@@ -113,9 +113,7 @@ function Nothing({ catalogue, isNarrowed }: { catalogue: Catalogue; isNarrowed: 
   if (!failure) return <p className="st-none loading">加载中…</p>;
   return (
     <p className="st-none">
-      <button type="button" className="wr-btn" onClick={() => void refreshWorks(catalogue)}>
-        重新载入
-      </button>
+      <Button onClick={() => void refreshWorks(catalogue)}>重新载入</Button>
     </p>
   );
 }
@@ -165,9 +163,9 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: 
           编辑
         </Link>
         {!work.shelf_backed && (
-          <button type="button" className="wr-btn text" disabled={isDeleting} onClick={() => onDelete(work)}>
+          <Button className="text" disabled={isDeleting} onClick={() => onDelete(work)}>
             删除
-          </button>
+          </Button>
         )}
       </footer>
     </article>

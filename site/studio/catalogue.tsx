@@ -3,6 +3,7 @@ import { Link, useNavigate } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { readText } from "../../contract/text-encoding";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { Failure } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
@@ -208,9 +209,9 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
   return (
     <>
       <div className="st-import">
-        <button type="button" className="wr-btn text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <Button className="text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           导入配置
-        </button>
+        </Button>
         {isBusy && (
           <span className="l-muted" role="status">
             正在创建…
@@ -225,14 +226,9 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
           </label>
           <p className="l-muted">{here("导入的角色卡归入vozi，普通作品归入汐屿轮回。")}</p>
           <div className="ui-actions">
-            <button
-              type="button"
-              className="wr-btn"
-              disabled={isBusy || !text.trim()}
-              onClick={() => onImport(() => text)}
-            >
+            <Button disabled={isBusy || !text.trim()} onClick={() => onImport(() => text)}>
               导入
-            </button>
+            </Button>
             <FileButton
               accept=".json,.ltworld"
               className="wr-btn text"

@@ -1,5 +1,6 @@
 import { memo } from "react";
 import type { CgImage } from "../../contract/site-config";
+import { Button } from "../controls/button";
 import { change } from "../controls/store";
 import { uploadMedia } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
@@ -44,15 +45,14 @@ export function CgImages() {
         <CgRow key={at} at={at} image={image} />
       ))}
       <div className="st-row st-end">
-        <button
-          type="button"
-          className="wr-btn small"
+        <Button
+          className="small"
           onClick={() =>
             addRow(editor, "cg_images", { name: `CG ${images.length + 1}`, keywords: "", ...style, image: "" })
           }
         >
           添加 CG
-        </button>
+        </Button>
       </div>
     </>
   );
@@ -97,14 +97,9 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
         >
           <RegionOptions />
         </select>
-        <button
-          type="button"
-          className="wr-btn text"
-          aria-label={`删除 ${name}`}
-          onClick={() => void removeRow(editor, "cg_images", at)}
-        >
+        <Button className="text" aria-label={`删除 ${name}`} onClick={() => void removeRow(editor, "cg_images", at)}>
           ✕
-        </button>
+        </Button>
       </div>
       <input
         placeholder="触发关键词（逗号分隔）"

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
+import { Button } from "../controls/button";
 import { copiesAddresses } from "../controls/copy-address";
 import { change } from "../controls/store";
 import { useHost } from "../requests/host";
@@ -107,14 +108,9 @@ export function DebugPreview() {
           >
             <PartModelOptions />
           </select>
-          <button
-            type="button"
-            className="wr-btn small"
-            disabled={!!running || !message.trim()}
-            onClick={() => void runDebugPreview()}
-          >
+          <Button className="small" disabled={!!running || !message.trim()} onClick={() => void runDebugPreview()}>
             {running ? "生成中…" : "调试"}
-          </button>
+          </Button>
         </footer>
       </div>
       <details className="st-params">

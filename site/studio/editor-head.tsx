@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { askText } from "../controls/ask";
+import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { useFreeFocus } from "../controls/keep-focus";
 import { MobileNavButton } from "../controls/page-title";
@@ -31,9 +32,9 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   return (
     <header className="st-head">
       <MobileNavButton />
-      <button type="button" className="wr-btn text" onClick={onLeave}>
+      <Button className="text" onClick={onLeave}>
         ← 返回作品列表
-      </button>
+      </Button>
       <h1 ref={title} tabIndex={-1} translate="no">
         {name}
       </h1>
@@ -41,28 +42,23 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
       <div className="ui-actions">
         <Menu onPreview={onPreview} />
         {application && hasNodes && (
-          <button
-            type="button"
-            className="wr-btn text"
-            disabled={isBusy}
-            onClick={() => void openChapters(editor, application)}
-          >
+          <Button className="text" disabled={isBusy} onClick={() => void openChapters(editor, application)}>
             编辑剧情节点
-          </button>
+          </Button>
         )}
-        <button type="button" className="wr-btn text" onClick={() => void exportWorkConfig(editor)}>
+        <Button className="text" onClick={() => void exportWorkConfig(editor)}>
           导出配置
-        </button>
+        </Button>
         <Share />
-        <button type="button" className="wr-btn" disabled={isSaving} onClick={() => void saveWork(editor)}>
+        <Button disabled={isSaving} onClick={() => void saveWork(editor)}>
           {isSaving ? "保存中…" : "保存"}
-        </button>
-        <button type="button" className={`wr-btn ${isNext ? "primary" : ""}`} onClick={onPublish}>
+        </Button>
+        <Button className={isNext ? "primary" : ""} onClick={onPublish}>
           发布
-        </button>
-        <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
+        </Button>
+        <Button disabled={isBusy} onClick={onPreview}>
           草稿预览
-        </button>
+        </Button>
       </div>
     </header>
   );
@@ -108,9 +104,9 @@ function Menu({ onPreview }: { onPreview(): void }) {
 
   return (
     <div ref={place} className="st-more">
-      <button type="button" className="wr-btn text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <Button className="text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         更多 ▾
-      </button>
+      </Button>
       {isOpen && (
         <div className="st-menu">
           <FileButton

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { isSameTree } from "../../contract/clone-tree";
 import { withoutEmphasis } from "../../kit/reply-text";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { applySuggestion, storyContext, type TalkField, type TalkTurn, talk } from "./assist";
 import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
@@ -74,9 +75,9 @@ export function FieldTalk({ field }: { field: TalkField }) {
       </div>
       {suggestion && (
         <div className="st-offer">
-          <button type="button" className="wr-btn primary" onClick={() => void apply()}>
+          <Button className="primary" onClick={() => void apply()}>
             🪄 填入该字段
-          </button>
+          </Button>
           <p className="l-muted">AI 已给出方案，点「填入该字段」写入「{label}」，可继续对话再改</p>
         </div>
       )}

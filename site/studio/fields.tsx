@@ -1,4 +1,5 @@
 import { type ComponentProps, type CSSProperties, type ReactNode, useId, useState } from "react";
+import { Button } from "../controls/button";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { changeAssist } from "./work-editor";
@@ -48,9 +49,9 @@ export function AssistButton({ field, children }: { field: TalkField; children: 
   const isBusy = useWork(({ assist }) => assist.isBusy);
   if (mode !== "one") return null;
   return (
-    <button type="button" className="wr-btn text" disabled={isBusy} onClick={() => changeAssist(editor, { field })}>
+    <Button className="text" disabled={isBusy} onClick={() => changeAssist(editor, { field })}>
       {children}
-    </button>
+    </Button>
   );
 }
 

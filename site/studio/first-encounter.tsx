@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import { studioRouteId } from "../../contract/guest";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { EncounterForm } from "../../contract/studio";
+import { Button } from "../controls/button";
 import { Outcome } from "../controls/outcome";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
@@ -84,9 +85,9 @@ export function FirstEncounter() {
           </section>
         )}
         <Outcome of={saving} />
-        <button type="submit" className="wr-btn primary" disabled={saving.isBusy}>
+        <Button type="submit" className="primary" disabled={saving.isBusy}>
           {saving.isBusy ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
-        </button>
+        </Button>
       </form>
     </details>
   );

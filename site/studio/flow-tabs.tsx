@@ -1,4 +1,5 @@
 import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
+import { Button } from "../controls/button";
 import { useEditor, useWork } from "./editor-context";
 import { Sheet } from "./fields";
 import { removeRow } from "./list-rows";
@@ -22,13 +23,12 @@ export function WorkflowTab() {
     <div className="st-fields">
       <div className="st-bookhead">
         <h2>工作流（{steps.length} 步）</h2>
-        <button
-          type="button"
-          className="wr-btn small"
+        <Button
+          className="small"
           onClick={() => setSteps([...steps, { name: `步骤${steps.length + 1}`, prompt: "", model: ownModel }])}
         >
           ＋ 添加步骤
-        </button>
+        </Button>
       </div>
       <p className="l-muted st-terms">
         工作流按顺序执行：每一步的输出自动传递给下一步，最后一步的输出作为最终回复流式展示给用户。至少 2
@@ -82,15 +82,15 @@ function Step({ step, index, isLast, onChange, onRaise, onLower, onRemove }: Ste
         <select aria-label="模型" value={step.model ?? ""} onChange={event => onChange({ model: event.target.value })}>
           <PartModelOptions chosen={step.model} />
         </select>
-        <button type="button" className="wr-btn text" aria-label="上移" disabled={isFirst} onClick={onRaise}>
+        <Button className="text" aria-label="上移" disabled={isFirst} onClick={onRaise}>
           ↑
-        </button>
-        <button type="button" className="wr-btn text" aria-label="下移" disabled={isLast} onClick={onLower}>
+        </Button>
+        <Button className="text" aria-label="下移" disabled={isLast} onClick={onLower}>
           ↓
-        </button>
-        <button type="button" className="wr-btn text" onClick={onRemove}>
+        </Button>
+        <Button className="text" onClick={onRemove}>
           删除
-        </button>
+        </Button>
       </div>
       <label className="ui-field">
         <span>
@@ -124,13 +124,9 @@ export function KnowledgeTab() {
     <div className="st-fields">
       <div className="st-bookhead">
         <h2>知识库（{rows.length} 条）</h2>
-        <button
-          type="button"
-          className="wr-btn small"
-          onClick={() => setRows([...rows, { name: "", content: "", always: true }])}
-        >
+        <Button className="small" onClick={() => setRows([...rows, { name: "", content: "", always: true }])}>
           ＋ 添加资料
-        </button>
+        </Button>
       </div>
       <p className="l-muted st-terms">
         知识库是角色知晓的长期背景资料（如世界观设定、角色履历、专有名词），会在每次对话中随提示词注入模型上下文。与「世界书」的区别：世界书命中关键词的条目会在当回合再次强调，知识库常驻注入（信息更稳定）。
@@ -149,13 +145,9 @@ export function KnowledgeTab() {
               value={row.name ?? ""}
               onChange={event => setRows(rows.with(index, { ...row, name: event.target.value }))}
             />
-            <button
-              type="button"
-              className="wr-btn text"
-              onClick={() => void removeRow(editor, "knowledge_base", index)}
-            >
+            <Button className="text" onClick={() => void removeRow(editor, "knowledge_base", index)}>
               删除
-            </button>
+            </Button>
           </div>
           <Sheet
             kind="book"

@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { withoutEmphasis } from "../../kit/reply-text";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { OwnFrame } from "../texts/own-frame";
 import { buildFormFrame } from "../texts/pre-chat-document";
@@ -87,18 +88,17 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
         <>
           <FormPreview html={html} title="AI 修改预览" />
           <div className="st-row">
-            <button
-              type="button"
-              className={`wr-btn small ${isNewest ? "primary" : ""}`}
+            <Button
+              className={`small ${isNewest ? "primary" : ""}`}
               disabled={isApplied}
               onClick={() => applyFormCode(editor, message)}
             >
               {isApplied ? "✅ 已应用到编辑器" : "✅ 应用这份代码"}
-            </button>
+            </Button>
             {isApplied && isLast && <TakeBack />}
-            <button type="button" className="wr-btn text" onClick={() => changeFormTalk(editor, { preview: html })}>
+            <Button className="text" onClick={() => changeFormTalk(editor, { preview: html })}>
               🔍 放大预览
-            </button>
+            </Button>
           </div>
         </>
       )}

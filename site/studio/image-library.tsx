@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { LibraryImage } from "../../contract/studio";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -22,9 +23,9 @@ export function ImageLibraryButton({ target, onPick, children }: Props & { child
   };
   return (
     <>
-      <button type="button" className="wr-btn text" onClick={() => setOpen(true)}>
+      <Button className="text" onClick={() => setOpen(true)}>
         {children}
-      </button>
+      </Button>
       {isOpen && <ImageLibrary target={target} onPick={pick} onClose={onClose} />}
     </>
   );

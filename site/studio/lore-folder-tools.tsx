@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from "react";
+import { Button } from "../controls/button";
 import { useEditor, useWork } from "./editor-context";
 import { loreGroups, UNSORTED } from "./lore";
 import { changeLoreGroup, type FolderOperation } from "./lore-folders";
@@ -60,17 +61,17 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
       </label>
       {!operation && (
         <>
-          <button type="button" className="wr-btn text" onClick={() => begin("new")}>
+          <Button className="text" onClick={() => begin("new")}>
             新建分类
-          </button>
+          </Button>
           {folder && folder !== UNSORTED && (
             <>
-              <button type="button" className="wr-btn text" onClick={() => begin("rename")}>
+              <Button className="text" onClick={() => begin("rename")}>
                 改名
-              </button>
-              <button type="button" className="wr-btn text" onClick={() => begin("remove")}>
+              </Button>
+              <Button className="text" onClick={() => begin("remove")}>
                 移除分类
-              </button>
+              </Button>
             </>
           )}
         </>
@@ -93,12 +94,12 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
               onChange={event => setName(event.target.value)}
             />
           )}
-          <button type="submit" className="wr-btn small">
+          <Button type="submit" className="small">
             {answers[operation]}
-          </button>
-          <button type="button" className="wr-btn text" onClick={() => setOperation(null)}>
+          </Button>
+          <Button className="text" onClick={() => setOperation(null)}>
             取消
-          </button>
+          </Button>
           {error && (
             <span className="ui-error" role="alert">
               {error}

@@ -1,6 +1,7 @@
 import type { ComponentProps, ReactNode } from "react";
 import { nameOfStoredMedium } from "../../contract/guest";
 import { pictureTypes } from "../../contract/media-path";
+import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
@@ -33,9 +34,9 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
 /** What stands in for an uploaded file is empty already, so that nobody could clear it. */
 export const RemoveFile = ({ value, onChange }: Pick<AddressParts, "value" | "onChange">) =>
   isUploaded(value) && (
-    <button type="button" className="wr-btn text" onClick={() => onChange("")}>
+    <Button className="text" onClick={() => onChange("")}>
       移除
-    </button>
+    </Button>
   );
 
 /** Windows of authors and readers load nothing from the web. */

@@ -1,4 +1,5 @@
 import type { CompletionParams, QuickCommand } from "../../contract/site-config";
+import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
 import { Tick } from "../controls/tick";
@@ -38,9 +39,7 @@ function Readers() {
       <Field id="work-link" name="作品链接" note="（未发布作品仅作者可访问）">
         <div className="st-link">
           <input id="work-link" readOnly dir="ltr" value={address} onFocus={({ target }) => target.select()} />
-          <button type="button" className="wr-btn" onClick={() => void copying.run(address)}>
-            复制
-          </button>
+          <Button onClick={() => void copying.run(address)}>复制</Button>
           <Outcome of={copying} />
         </div>
       </Field>
@@ -133,13 +132,12 @@ export function GenerationParams() {
     <Field
       name="生成参数"
       tools={
-        <button
-          type="button"
-          className="wr-btn text"
+        <Button
+          className="text"
           onClick={() => replaceWords(editor, { app: {}, config: { completion_params: {} } }, "参数已恢复默认。")}
         >
           恢复默认
-        </button>
+        </Button>
       }
     >
       <div className="st-grid">
@@ -180,14 +178,13 @@ export function QuickCommands() {
         </div>
       )}
       <div className="st-row">
-        <button
-          type="button"
-          className="wr-btn small"
+        <Button
+          className="small"
           disabled={commands.length >= MOST_COMMANDS}
           onClick={() => addRow(editor, "quick_commands", { command: "", content: "" })}
         >
           添加指令（{commands.length}/{MOST_COMMANDS}）
-        </button>
+        </Button>
       </div>
     </Field>
   );
@@ -212,14 +209,9 @@ function Command({ at, command = "", content = "" }: QuickCommand & { at: number
         value={content}
         onChange={content => set({ content })}
       />
-      <button
-        type="button"
-        className="wr-btn text"
-        aria-label="删除指令"
-        onClick={() => void removeRow(editor, "quick_commands", at)}
-      >
+      <Button className="text" aria-label="删除指令" onClick={() => void removeRow(editor, "quick_commands", at)}>
         ✕
-      </button>
+      </Button>
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { Link } from "react-router";
 import type { WorldPackage } from "../../contract/studio";
+import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
 import { useAction } from "../controls/use-action";
@@ -119,17 +120,10 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
         )}
       </div>
       <footer>
-        <button type="button" className="wr-btn" onClick={onClose}>
-          关闭
-        </button>
-        <button
-          type="button"
-          className="wr-btn primary"
-          disabled={isBusy || (isBooked && !time)}
-          onClick={() => void publish()}
-        >
+        <Button onClick={onClose}>关闭</Button>
+        <Button className="primary" disabled={isBusy || (isBooked && !time)} onClick={() => void publish()}>
           发布
-        </button>
+        </Button>
       </footer>
     </Dialog>
   );
@@ -160,12 +154,10 @@ export function Guide({ onClose, onPreview }: { onClose(): void; onPreview(): vo
         <Review />
       </div>
       <footer>
-        <button type="button" className="wr-btn" onClick={onClose}>
-          关闭
-        </button>
-        <button type="button" className="wr-btn primary" onClick={preview}>
+        <Button onClick={onClose}>关闭</Button>
+        <Button className="primary" onClick={preview}>
           打开草稿预览
-        </button>
+        </Button>
       </footer>
     </Dialog>
   );
@@ -188,9 +180,9 @@ export function Share() {
   };
   return (
     <>
-      <button type="button" className="wr-btn text" onClick={open}>
+      <Button className="text" onClick={open}>
         分享世界书
-      </button>
+      </Button>
       {isOpen && (
         <Dialog title="分享世界书" closeLabel="" onClose={() => setOpen(false)}>
           <div className="dlg-body">
@@ -200,12 +192,10 @@ export function Share() {
             </p>
           </div>
           <footer>
-            <button type="button" className="wr-btn" onClick={() => setOpen(false)}>
-              关闭
-            </button>
-            <button type="button" className="wr-btn primary" disabled={making.isBusy} onClick={() => void making.run()}>
+            <Button onClick={() => setOpen(false)}>关闭</Button>
+            <Button className="primary" disabled={making.isBusy} onClick={() => void making.run()}>
               导出已发布版本
-            </button>
+            </Button>
           </footer>
         </Dialog>
       )}

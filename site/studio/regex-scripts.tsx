@@ -1,5 +1,6 @@
 import { memo } from "react";
 import type { RegexRule } from "../../contract/site-config";
+import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
 import { change } from "../controls/store";
@@ -30,15 +31,14 @@ export function RegexScripts() {
         <Script key={at} at={at} script={script} tried={trial?.at === at ? trial.text : null} />
       ))}
       <div className="st-row st-end">
-        <button
-          type="button"
-          className="wr-btn small"
+        <Button
+          className="small"
           onClick={() =>
             addRow(editor, "regex_replaces", { pattern: "", replacement: "", display_only: false, target: "ai" })
           }
         >
           添加脚本
-        </button>
+        </Button>
         <Tutorial />
       </div>
     </>
@@ -63,9 +63,9 @@ function Tutorial() {
     );
   return (
     <>
-      <button type="button" className="wr-btn text" onClick={() => void copying.run()}>
+      <Button className="text" onClick={() => void copying.run()}>
         {title}
-      </button>
+      </Button>
       <Outcome of={copying} />
     </>
   );
@@ -122,23 +122,17 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
           >
             仅展示
           </Tick>
-          <button
-            type="button"
-            className="wr-btn text"
+          <Button
+            className="text"
             title="正则扩展：测试与模板"
             aria-expanded={isOpen}
             onClick={() => change(editor, { trial: isOpen ? null : { at, text: editor.state.trial?.text ?? "" } })}
           >
             🧪 扩展
-          </button>
-          <button
-            type="button"
-            className="wr-btn text"
-            aria-label="删除脚本"
-            onClick={() => void removeScript(editor, at)}
-          >
+          </Button>
+          <Button className="text" aria-label="删除脚本" onClick={() => void removeScript(editor, at)}>
             ✕
-          </button>
+          </Button>
         </div>
         {isOpen && (
           <div className="st-tester">
@@ -156,15 +150,9 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
               常用模板（点击填入上方表达式）
               <div className="st-row">
                 {regexPresets.map(({ name, description, ...rule }) => (
-                  <button
-                    key={name}
-                    type="button"
-                    className="wr-btn text"
-                    title={description}
-                    onClick={() => fill(rule)}
-                  >
+                  <Button key={name} className="text" title={description} onClick={() => fill(rule)}>
                     {name}
-                  </button>
+                  </Button>
                 ))}
               </div>
             </div>

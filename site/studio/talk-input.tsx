@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Button } from "../controls/button";
 
 interface Props {
   text: string;
@@ -32,9 +33,9 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
         }}
       />
       <footer>
-        <button type="button" className="wr-btn small" disabled={!canSend} onClick={onSend}>
+        <Button className="small" disabled={!canSend} onClick={onSend}>
           {children}
-        </button>
+        </Button>
       </footer>
     </div>
   );

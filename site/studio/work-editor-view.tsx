@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import type { TagGroup } from "../../contract/studio";
 import { onSaveKey } from "../../kit/save-key";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { useByokSelection } from "../controls/byok";
 import { change, usePart } from "../controls/store";
 import { siteApi } from "../requests/site-api";
@@ -259,12 +260,12 @@ function Offer() {
         <p className="st-found">
           发现本机未保存草稿。
           <time>{new Date(offer.keptAt).toLocaleString("zh-CN", { dateStyle: "medium", timeStyle: "short" })}</time>
-          <button type="button" className="wr-btn small" onClick={() => void restore(offer)}>
+          <Button className="small" onClick={() => void restore(offer)}>
             恢复本机草稿
-          </button>
-          <button type="button" className="wr-btn text" onClick={() => void decline(offer)}>
+          </Button>
+          <Button className="text" onClick={() => void decline(offer)}>
             舍弃
-          </button>
+          </Button>
         </p>
       )}
     </div>
@@ -276,12 +277,10 @@ function Foot({ onPreview, onPublish }: { onPreview(): void; onPublish(): void }
   const isBusy = useWork(({ isSaving, isPublishing }) => isSaving || isPublishing);
   return (
     <div className="st-foot">
-      <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
+      <Button disabled={isBusy} onClick={onPreview}>
         草稿预览
-      </button>
-      <button type="button" className="wr-btn" onClick={onPublish}>
-        {application ? "发布到本机" : "发布"}
-      </button>
+      </Button>
+      <Button onClick={onPublish}>{application ? "发布到本机" : "发布"}</Button>
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { WorldBookRow } from "../../contract/site-config";
 import { isSaveKey } from "../../kit/save-key";
+import { Button } from "../controls/button";
 import { useEditor } from "./editor-context";
 import { Sheet, SmallNumber } from "./fields";
 import { removeRow } from "./list-rows";
@@ -87,15 +88,15 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
           value={entry.name ?? ""}
           onChange={event => set({ name: event.target.value })}
         />
-        <button type="button" className="wr-btn text" onClick={() => void removeRow(editor, "world_book", index)}>
+        <Button className="text" onClick={() => void removeRow(editor, "world_book", index)}>
           删除
-        </button>
+        </Button>
       </div>
       <div className="st-picks">
         <CallPicks name={`entry-${index}`} style={entry} onChange={set}>
-          <button type="button" className="wr-btn text" onClick={() => set({ use_regex: !entry.use_regex })}>
+          <Button className="text" onClick={() => set({ use_regex: !entry.use_regex })}>
             切换为{entry.use_regex ? "关键词" : "正则"}
-          </button>
+          </Button>
         </CallPicks>
       </div>
       <Keywords entry={entry} onChange={keywords => set({ keywords })} />
@@ -177,9 +178,9 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
         // Whoever goes on without confirming meant it all the same.
         onBlur={add}
       />
-      <button type="button" className="wr-btn text" onClick={add}>
+      <Button className="text" onClick={add}>
         添加
-      </button>
+      </Button>
       <ul>
         {words.map((word, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a word may stand twice

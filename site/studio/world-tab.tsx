@@ -2,6 +2,7 @@ import { useDeferredValue, useState } from "react";
 import { isRecord } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
 import { useFinding } from "../controls/use-finding";
@@ -94,9 +95,9 @@ export function WorldTab() {
           <h2>世界书（{book.length} 条）</h2>
           <div className="ui-actions">
             <AssistButton field="world">🤖 AI 生成 5 条</AssistButton>
-            <button type="button" className="wr-btn text" onClick={downloadWorldBookTemplate}>
+            <Button className="text" onClick={downloadWorldBookTemplate}>
               下载世界书模板
-            </button>
+            </Button>
             <FileButton
               className="wr-btn text"
               accept=".json"
@@ -132,9 +133,9 @@ export function WorldTab() {
               <CallPicks name="new" style={style} onChange={changeStyle} />
               <PlacePick style={style} onChange={changeStyle} />
             </div>
-            <button type="button" className="wr-btn small" onClick={add}>
+            <Button className="small" onClick={add}>
               ＋ 新增
-            </button>
+            </Button>
           </div>
         </Field>
         <fieldset
@@ -158,9 +159,9 @@ export function WorldTab() {
         {book.length > 0 && packs.length === 0 && <p className="empty">没有符合筛选条件的条目</p>}
         {book.length > 0 && (
           <div className="st-row st-end">
-            <button type="button" className="wr-btn text" onClick={() => void removeAll()}>
+            <Button className="text" onClick={() => void removeAll()}>
               删除全部
-            </button>
+            </Button>
           </div>
         )}
         <MemoryRow />

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { WidgetState } from "../../kit/site-widget";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { recall, recordIn } from "../requests/page-memory";
 import { OwnFrame } from "./own-frame";
@@ -107,9 +108,9 @@ function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset 
     <div className="l-widget" style={{ "--content": height && `${height}px` } as React.CSSProperties}>
       <div className="l-widget-head">
         <p role="status">{status}</p>
-        <button type="button" className="wr-btn text small" onClick={() => void onReset(store.forget)}>
+        <Button className="text small" onClick={() => void onReset(store.forget)}>
           重置组件
-        </button>
+        </Button>
       </div>
       <OwnFrame
         html={page}
@@ -121,12 +122,12 @@ function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset 
       {failure && <p role="alert">组件提示：{failure}</p>}
       <footer>
         <p className="l-muted">组件结果只会填入草稿，确认发送后才会交给 AI。</p>
-        <button type="button" className="wr-btn" disabled={!result} onClick={() => void copyResult()}>
+        <Button disabled={!result} onClick={() => void copyResult()}>
           复制结果
-        </button>
-        <button type="button" className="wr-btn primary" disabled={!result} onClick={() => onApply(result)}>
+        </Button>
+        <Button className="primary" disabled={!result} onClick={() => onApply(result)}>
           填入消息
-        </button>
+        </Button>
       </footer>
     </div>
   );

@@ -1,5 +1,6 @@
 import { type CSSProperties, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { Scene } from "../../contract/works";
+import { Button } from "../controls/button";
 import { useLanguage } from "../languages/use-language";
 import { listen } from "../requests/listen";
 import type { ShownWork } from "./creative-work";
@@ -96,9 +97,9 @@ function Storyboard({ scenes, language, isMuted, onMute }: BoardParts) {
         >
           ‹
         </button>
-        <button type="button" className="wr-btn primary" onClick={toggle}>
+        <Button className="primary" onClick={toggle}>
           {t(isPlaying ? "ip.motion.pause" : "ip.motion.play")}
-        </button>
+        </Button>
         <button
           type="button"
           aria-label={t("ip.reader.next")}
@@ -111,9 +112,9 @@ function Storyboard({ scenes, language, isMuted, onMute }: BoardParts) {
         <span dir="ltr">
           {index + 1} / {scenes.length}
         </span>
-        <button type="button" className="wr-btn text" onClick={() => onMute(!isMuted)}>
+        <Button className="text" onClick={() => onMute(!isMuted)}>
           {t(isMuted ? "ip.motion.unmute" : "ip.motion.mute")}
-        </button>
+        </Button>
       </div>
       <div
         className="ui-tide"

@@ -1,6 +1,7 @@
 import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { type CreativeWork, type ImportPreview, MOST_TITLE_LETTERS } from "../../contract/works";
+import { Button } from "../controls/button";
 import { LanguageOptions } from "../controls/language-picker";
 import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -30,10 +31,10 @@ export function NovelImportDialog({ className = "" }: { className?: string }) {
   const [openFor, setOpenFor] = useState<string | null>(null);
   return (
     <>
-      <button type="button" className={`wr-btn ${className}`} onClick={() => setOpenFor(reader)}>
+      <Button className={className} onClick={() => setOpenFor(reader)}>
         <PageIcon size={16} />
         {importText("import_file", lang)}
-      </button>
+      </Button>
       {openFor === reader && <ImportDialog isSignedIn={!!user} onClose={() => setOpenFor(null)} />}
     </>
   );
@@ -63,11 +64,7 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
     if (phase !== "creating") onClose();
   };
 
-  const signIn = (
-    <button type="button" className="wr-btn" onClick={() => navigate("/auth?mode=login")}>
-      {t("login")}
-    </button>
-  );
+  const signIn = <Button onClick={() => navigate("/auth?mode=login")}>{t("login")}</Button>;
   if (!isSignedIn)
     return (
       <IpDialog title={say("import_file")} onClose={close}>
@@ -112,9 +109,9 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
           <DropZone isBusy={isBusy} onFiles={take}>
             <PageIcon size={26} />
             <b>{say("drop")}</b>
-            <button type="button" className="wr-btn" disabled={isBusy} onClick={() => chooser.current?.click()}>
+            <Button disabled={isBusy} onClick={() => chooser.current?.click()}>
               {say("choose")}
-            </button>
+            </Button>
             <small>{say("limits")}</small>
             <small>{say("extraction")}</small>
           </DropZone>
@@ -142,9 +139,9 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
             {error.detail && <small>{error.detail}</small>}
             {error.key === "session_error" && signIn}
             {!preview && file && error.key !== "session_error" && (
-              <button type="button" className="wr-btn text" disabled={isBusy} onClick={() => void read(file)}>
+              <Button className="text" disabled={isBusy} onClick={() => void read(file)}>
                 {t("ip.action.retry")}
-              </button>
+              </Button>
             )}
           </div>
         )}
@@ -152,14 +149,13 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
       </div>
       {preview && (
         <footer>
-          <button
-            type="button"
-            className="wr-btn primary"
+          <Button
+            className="primary"
             disabled={isBusy || !state.hasRights || !state.title.trim()}
             onClick={() => void create()}
           >
             {say(phase === "creating" ? "creating" : "create")}
-          </button>
+          </Button>
         </footer>
       )}
     </IpDialog>
@@ -342,9 +338,9 @@ function Preview({ state, preview, name, isBusy, say, onChange, onReplace }: Pre
           <small dir="auto" translate="no">
             {name}
           </small>
-          <button type="button" className="wr-btn text" disabled={isBusy} onClick={onReplace}>
+          <Button className="text" disabled={isBusy} onClick={onReplace}>
             {say("replace")}
-          </button>
+          </Button>
         </div>
         <label className="lip-which">
           {t("ip.reader.chapter")}

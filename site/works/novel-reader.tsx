@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { Chapter } from "../../contract/works";
+import { Button } from "../controls/button";
 import { useLanguage } from "../languages/use-language";
 import { listen } from "../requests/listen";
 import type { ShownWork } from "./creative-work";
@@ -50,22 +51,21 @@ export function NovelReader({ work, reading = false, begin = 0 }: Props) {
         <ChapterText text={chapter.text} />
       </article>
       <div className="ui-pager lip-pager">
-        <button type="button" className="wr-btn" data-steps="" disabled={index === 0} onClick={() => turnTo(index - 1)}>
+        <Button data-steps="" disabled={index === 0} onClick={() => turnTo(index - 1)}>
           {t("ip.reader.previous")}
-        </button>
+        </Button>
         <span dir="ltr">
           {index + 1} / {chapters.length}
         </span>
-        <button
-          type="button"
+        <Button
           // Elsewhere something else is the next step.
-          className={`wr-btn${reading ? " primary" : ""}`}
+          className={reading ? "primary" : ""}
           data-steps=""
           disabled={index === chapters.length - 1}
           onClick={() => turnTo(index + 1)}
         >
           {t("ip.reader.next")}
-        </button>
+        </Button>
       </div>
     </div>
   );

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import type { CreativeWork, WorkSources } from "../../contract/works";
+import { Button } from "../controls/button";
 import { Failure } from "../controls/outcome";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -30,9 +31,8 @@ export function SaveToNovelButton(props: Props) {
   if (!user || !isInteractiveSource(sourceApp, expectedAppId)) return null;
   return (
     <>
-      <button
-        type="button"
-        className="wr-btn small"
+      <Button
+        className="small"
         disabled={!conversationId && !archiveId}
         onClick={event => {
           event.stopPropagation();
@@ -40,7 +40,7 @@ export function SaveToNovelButton(props: Props) {
         }}
       >
         {t("ip.action.import")} · {t("ip.kind.novel")}
-      </button>
+      </Button>
       {isOpen && <SaveToNovelDialog {...props} onClose={() => setOpen(false)} />}
     </>
   );
@@ -95,14 +95,13 @@ function SaveToNovelDialog({
         </label>
       </div>
       <footer>
-        <button
-          type="button"
-          className="wr-btn primary"
+        <Button
+          className="primary"
           disabled={!isAllowed || !hasRights || importing.isBusy}
           onClick={() => void importing.run()}
         >
           {t("ip.action.import")}
-        </button>
+        </Button>
       </footer>
     </IpDialog>
   );

@@ -1,6 +1,7 @@
 import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
+import { Button } from "../controls/button";
 import { PageTurner } from "../controls/page-turner";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
@@ -96,13 +97,13 @@ function Shelves({ kind }: { kind: WorkKind }) {
             translate="no"
             onChange={({ target }) => setInput(target.value)}
           />
-          <button type="submit" className="wr-btn" disabled={isLoading}>
+          <Button type="submit" disabled={isLoading}>
             {t("catalog.search")}
-          </button>
+          </Button>
           {input && (
-            <button type="button" className="wr-btn text" disabled={isLoading} onClick={clear}>
+            <Button className="text" disabled={isLoading} onClick={clear}>
               {t("catalog.clear")}
-            </button>
+            </Button>
           )}
         </form>
       </div>
@@ -110,9 +111,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
         {failure ? (
           <div className="wr-empty" role="alert">
             <h2>{t("catalog.error")}</h2>
-            <button type="button" className="wr-btn" onClick={() => void works.reload()}>
-              {t("ip.action.retry")}
-            </button>{" "}
+            <Button onClick={() => void works.reload()}>{t("ip.action.retry")}</Button>{" "}
             <Link className="wr-btn text" to="/">
               {t("explore")}
             </Link>
@@ -140,9 +139,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
           <div className="wr-empty" role="status">
             <h2>{t("catalog.no_results")}</h2>
             <p>{t("catalog.no_results_hint")}</p>
-            <button type="button" className="wr-btn" onClick={clear}>
-              {t("catalog.clear")}
-            </button>
+            <Button onClick={clear}>{t("catalog.clear")}</Button>
           </div>
         ) : (
           <div className="wr-empty" role="status">

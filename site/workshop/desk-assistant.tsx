@@ -8,6 +8,7 @@ import {
   type PlanStep,
   type ProductionPlan,
 } from "../../contract/works";
+import { Button } from "../controls/button";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { jobActionLabel, jobMediaType } from "../works/creative-work";
@@ -80,9 +81,9 @@ interface AskParts {
 export function AskButton({ assistant, action, className = "" }: AskParts) {
   const ask = assistant.asker(action);
   return (
-    <button type="button" className={`wr-btn ${className}`} disabled={!ask} onClick={ask}>
+    <Button className={className} disabled={!ask} onClick={ask}>
       {workshopText(askLabels[action])}
-    </button>
+    </Button>
   );
 }
 
@@ -175,14 +176,9 @@ export function AiPlan({ plan, onRun, busy }: PlanParts) {
               {step.index + 1}
             </small>
             {onRun && (
-              <button
-                type="button"
-                className="wr-btn text"
-                disabled={busy || step.completed}
-                onClick={() => onRun(step)}
-              >
+              <Button className="text" disabled={busy || step.completed} onClick={() => onRun(step)}>
                 {workshopText(step.completed ? "已完成" : "执行这一步 · 先报价")}
-              </button>
+              </Button>
             )}
           </li>
         ))}
@@ -251,15 +247,15 @@ export function JobList({ title = workshopText("制作任务"), jobs, onPreview,
               <b>{jobActionLabel(job.action, t)}</b>
               <span className={`of-status ${statusClasses[job.status] ?? ""}`}>{status}</span>
               {isUnderWay(job) && (
-                <button type="button" className="wr-btn text" disabled={busy} onClick={() => onCancel(job)}>
+                <Button className="text" disabled={busy} onClick={() => onCancel(job)}>
                   {t("ip.action.cancel")}
-                </button>
+                </Button>
               )}
               {/* A result has been paid for, also when the work had moved on before it was taken. */}
               {job.result && (
-                <button type="button" className="wr-btn text" onClick={() => onPreview(job)}>
+                <Button className="text" onClick={() => onPreview(job)}>
                   {t(job.applied_at ? "ip.action.preview" : "ip.action.apply")}
-                </button>
+                </Button>
               )}
               <div
                 className="ui-tide"

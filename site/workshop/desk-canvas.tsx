@@ -11,6 +11,7 @@ import {
   useState,
 } from "react";
 import type { CanvasPoint, Chapter, CreativeWork } from "../../contract/works";
+import { Button } from "../controls/button";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { DeskIcon } from "../works/desk-icon";
@@ -110,9 +111,9 @@ export function CanvasView(parts: CanvasParts) {
         <div className="wr-empty" dir={dir}>
           <DeskIcon name="canvas" />
           <h2>{workshopText("把故事的第一块拼图放在这里")}</h2>
-          <button type="button" className="wr-btn primary" disabled={locked} onClick={chapters.addRow}>
+          <Button className="primary" disabled={locked} onClick={chapters.addRow}>
             {workshopText("添加节点")}
-          </button>
+          </Button>
         </div>
       )}
       <div className="lpb-zoom">
@@ -322,9 +323,7 @@ const CanvasNode = memo(function CanvasNode({ row, index, x, y, isCurrent }: Nod
           {row.text.length}
           {workshopText(" 字")}
         </span>
-        <button type="button" className="wr-btn text">
-          {workshopText("编辑节点")}
-        </button>
+        <Button className="text">{workshopText("编辑节点")}</Button>
       </footer>
     </article>
   );

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { GenerationJob } from "../../contract/works";
 import { onSaveKey } from "../../kit/save-key";
+import { Button } from "../controls/button";
 import { useFreeFocus } from "../controls/keep-focus";
 import { useWords } from "../controls/reader";
 import { RedirectTo } from "../controls/redirect-to";
@@ -99,29 +100,17 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
       <RowList chapters={chapters} />
       <section className="lpb-stage">
         <div className="lpb-tools">
-          <button
-            type="button"
-            className="wr-btn text"
-            data-steps=""
-            disabled={!desk.canUndo}
-            onClick={desk.undoChange}
-          >
+          <Button className="text" data-steps="" disabled={!desk.canUndo} onClick={desk.undoChange}>
             {workshopText("撤销")}
-          </button>
-          <button
-            type="button"
-            className="wr-btn text"
-            data-steps=""
-            disabled={!desk.canRedo}
-            onClick={desk.redoChange}
-          >
+          </Button>
+          <Button className="text" data-steps="" disabled={!desk.canRedo} onClick={desk.redoChange}>
             {workshopText("重做")}
-          </button>
+          </Button>
           <span>{workshopText(view === "canvas" ? "拖动画布平移 · 拖动卡片编排" : "章节写作")}</span>
           {view === "canvas" && (
-            <button type="button" className="wr-btn text" onClick={() => moveCanvas(restingCanvas)}>
+            <Button className="text" onClick={() => moveCanvas(restingCanvas)}>
               {workshopText("复位视图")}
-            </button>
+            </Button>
           )}
         </div>
         {assistant.isWorking && <div className="ui-tide" />}
@@ -238,12 +227,12 @@ function Toolbar({ page, view, onView }: BarParts) {
         </p>
       </div>
       <Choices name="工作区视图" choices={views} chosen={view} onChoose={onView} />
-      <button type="button" className="wr-btn" disabled={busy || !dirty} onClick={page.onSave}>
+      <Button disabled={busy || !dirty} onClick={page.onSave}>
         {workshopText(busy ? "处理中…" : "保存项目")}
-      </button>
-      <button type="button" className="wr-btn text" disabled={busy} onClick={page.onPreview}>
+      </Button>
+      <Button className="text" disabled={busy} onClick={page.onPreview}>
         {workshopText("全屏预览")}
-      </button>
+      </Button>
     </header>
   );
 }
@@ -285,9 +274,9 @@ function RowList({ chapters }: { chapters: DeskChapters }) {
 
   return (
     <aside className="lpb-rows">
-      <button type="button" className="wr-btn text lpb-fold" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <Button className="text lpb-fold" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         {workshopText(isOpen ? "收起章节目录" : "展开章节目录")}
-      </button>
+      </Button>
       <h2>{workshopText("章节目录")}</h2>
       {/* One listener for hundreds of lines, of which a typed letter then draws a single one. */}
       <ol
@@ -314,9 +303,9 @@ function RowList({ chapters }: { chapters: DeskChapters }) {
           />
         ))}
       </ol>
-      <button type="button" className="wr-btn text lpb-add" disabled={locked || !canAdd} onClick={chapters.addRow}>
+      <Button className="text lpb-add" disabled={locked || !canAdd} onClick={chapters.addRow}>
         {workshopText("添加章节")}
-      </button>
+      </Button>
       {!canAdd && <p className="l-muted">{workshopText("已达到当前制作上限，请先整理内容。")}</p>}
     </aside>
   );
@@ -382,17 +371,12 @@ function CandidateNotice({ page, assistant, candidate }: NoticeParts) {
   return (
     <div className="lpb-candidate" role="status" dir={dir} ref={notice}>
       <p>{workshopText("已有生成候选。先预览采纳，或暂存候选后继续制作。")}</p>
-      <button
-        type="button"
-        className="wr-btn small primary"
-        disabled={page.busy}
-        onClick={() => page.onJobPreview(candidate)}
-      >
+      <Button className="small primary" disabled={page.busy} onClick={() => page.onJobPreview(candidate)}>
         {workshopText("预览生成候选")}
-      </button>
-      <button type="button" className="wr-btn text" disabled={page.busy} onClick={() => assistant.setAside(candidate)}>
+      </Button>
+      <Button className="text" disabled={page.busy} onClick={() => assistant.setAside(candidate)}>
         {workshopText("暂存候选，继续制作")}
-      </button>
+      </Button>
     </div>
   );
 }

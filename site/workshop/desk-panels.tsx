@@ -1,4 +1,5 @@
 import type { CSSProperties } from "react";
+import { Button } from "../controls/button";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
 import type { DeskChapters } from "./desk-state";
@@ -36,12 +37,12 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
         />
       )}
       <div className="ui-actions">
-        <button type="button" className="wr-btn small" onClick={onWrite}>
+        <Button className="small" onClick={onWrite}>
           {workshopText("章节写作")}
-        </button>
-        <button type="button" className="wr-btn small" onClick={onAsk}>
+        </Button>
+        <Button className="small" onClick={onAsk}>
           {workshopText("AI 助手")}
-        </button>
+        </Button>
       </div>
     </>
   );

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { MOST_CHAPTER_TITLE_LETTERS, MOST_OUTLINE_ENTRIES, type OutlineEntry } from "../../contract/works";
+import { Button } from "../controls/button";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { rowTextLength } from "../works/work-rows";
@@ -20,14 +21,13 @@ export function SelectionBar({ chapters }: SelectionParts) {
   const areAllTicked = rows.length > 0 && rowSelection.length === rows.length;
   return (
     <div className="lpb-select" dir={dir}>
-      <button
-        type="button"
-        className="wr-btn text"
+      <Button
+        className="text"
         disabled={locked || rows.length === 0}
         onClick={() => chapters.selectAllRows(!areAllTicked)}
       >
         {workshopText(areAllTicked ? "取消选择" : "选择全部")}
-      </button>
+      </Button>
       <span role="status">
         {workshopText("已选")} {rowSelection.length}
       </span>
@@ -50,18 +50,17 @@ function RowActions({ chapters }: SelectionParts) {
   return (
     <span className="lpb-moves">
       {actions.map(([name, isDisabled, act], place) => (
-        <button
+        <Button
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change places
           key={place}
-          type="button"
-          className="wr-btn text"
+          className="text"
           // Chapters move on with each press.
           data-steps={place < 2 ? "" : undefined}
           disabled={isDisabled}
           onClick={() => void act()}
         >
           {workshopText(name)}
-        </button>
+        </Button>
       ))}
     </span>
   );
@@ -80,9 +79,9 @@ export function WritingView({ chapters, assistant, language }: WritingParts) {
   if (!row)
     return (
       <div className="lpb-page wr-empty" dir={dir}>
-        <button type="button" className="wr-btn primary" disabled={locked} onClick={chapters.addRow}>
+        <Button className="primary" disabled={locked} onClick={chapters.addRow}>
           {workshopText("添加章节")}
-        </button>
+        </Button>
       </div>
     );
   const titleLabel = workshopText("章节标题");
@@ -163,17 +162,10 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
         <p>{workshopText("大纲只规划章节，不会覆盖正文。")}</p>
       </header>
       <div className="ui-actions">
-        <button
-          type="button"
-          className="wr-btn primary"
-          disabled={locked || !outline.some(({ title }) => title.trim())}
-          onClick={onFill}
-        >
+        <Button className="primary" disabled={locked || !outline.some(({ title }) => title.trim())} onClick={onFill}>
           {workshopText("按大纲补充章节")}
-        </button>
-        <button
-          type="button"
-          className="wr-btn"
+        </Button>
+        <Button
           disabled={locked || outline.length >= MOST_OUTLINE_ENTRIES}
           onClick={() => {
             setAdding(true);
@@ -181,7 +173,7 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
           }}
         >
           {workshopText("添加大纲章节")}
-        </button>
+        </Button>
         <AskButton assistant={assistant} action="outline" />
       </div>
       <p className="l-muted">{workshopText("已有正文将完整保留，只追加标题尚不存在的章节。")}</p>
@@ -210,14 +202,9 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
               value={brief}
               onChange={event => change(place, { brief: event.target.value })}
             />
-            <button
-              type="button"
-              className="wr-btn text"
-              disabled={locked}
-              onClick={() => onChange(outline.toSpliced(place, 1))}
-            >
+            <Button className="text" disabled={locked} onClick={() => onChange(outline.toSpliced(place, 1))}>
               {workshopText("删除")}
-            </button>
+            </Button>
           </li>
         ))}
       </ol>

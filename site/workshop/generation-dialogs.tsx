@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { Chapter, CreativeWork, GenerationJob } from "../../contract/works";
+import { Button } from "../controls/button";
 import { useLanguage } from "../languages/use-language";
 import { jobActionLabel } from "../works/creative-work";
 import { IpDialog } from "../works/ip-dialog";
@@ -36,9 +37,9 @@ export function QuoteDialog({ quote, busy, onStart, onClose, children }: QuotePa
         {children}
       </div>
       <footer>
-        <button type="button" className="wr-btn primary" disabled={busy} onClick={onStart}>
+        <Button className="primary" disabled={busy} onClick={onStart}>
           {t("ip.generation.confirm")}
-        </button>
+        </Button>
       </footer>
     </IpDialog>
   );
@@ -87,15 +88,14 @@ export function JobResultDialog({ job, work, cycle, unsaved, busy, onClose, chil
         {children}
       </div>
       <footer>
-        <button
-          type="button"
-          className="wr-btn primary"
+        <Button
+          className="primary"
           // An outline can be taken into any state of the work, as a chapter can.
           disabled={busy || (!isOutline && (!isFitting || !!job.applied_at))}
           onClick={() => (isFitting && !job.applied_at ? void cycle.applyJobResult(job) : cycle.adoptOutline(job))}
         >
           {t(isOutline ? "ip.workflow.apply_outline" : "ip.action.apply")}
-        </button>
+        </Button>
       </footer>
     </IpDialog>
   );
@@ -143,9 +143,9 @@ function GeneratedChapter({ chapter, index, work, busy, onApply }: ChapterParts)
           <ChapterText text={chapter.text} />
         </section>
       </div>
-      <button type="button" className="wr-btn" disabled={busy} onClick={onApply}>
+      <Button disabled={busy} onClick={onApply}>
         {t("ip.action.apply")} · {index + 1}
-      </button>
+      </Button>
     </details>
   );
 }

@@ -1,6 +1,7 @@
 import { Link } from "react-router";
 import { pictureTypes } from "../../contract/media-path";
 import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFields } from "../../contract/works";
+import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { LanguageOptions } from "../controls/language-picker";
 import { change, usePart } from "../controls/store";
@@ -56,12 +57,12 @@ export function ProjectPanel({
         <small dir="ltr">v{work.version}</small>
         {unsaved && <small> · {t("ip.label.unsaved")}</small>}
         <span className="ui-actions">
-          <button type="button" className="wr-btn small" disabled={busy} onClick={onPreview}>
+          <Button className="small" disabled={busy} onClick={onPreview}>
             {t("ip.action.preview")}
-          </button>
-          <button type="button" className="wr-btn small" disabled={busy || !unsaved} onClick={onSave}>
+          </Button>
+          <Button className="small" disabled={busy || !unsaved} onClick={onSave}>
             {t("ip.action.save")}
-          </button>
+          </Button>
         </span>
       </header>
       {work.review_note && (
@@ -195,14 +196,13 @@ function Publishing({ editor, work, busy, locked }: FormParts) {
       </Tick>
       <p className="l-muted">{t("ip.label.versions_protected")}</p>
       <div className="ui-actions">
-        <button
-          type="button"
-          className="wr-btn primary"
+        <Button
+          className="primary"
           disabled={busy || !hasRights || !!work.pending_revision_id}
           onClick={() => void runExclusive(editor, "submit", () => submitForReview(editor))}
         >
           {t("ip.action.submit")}
-        </button>
+        </Button>
         {!hasRights && !work.pending_revision_id && <small className="l-muted">{t("ip.label.rights_needed")}</small>}
         {work.published_revision_id && (
           <Link className="wr-btn text" to={`/stories/${encodeURIComponent(work.id)}`}>

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
+import { Button } from "../controls/button";
 import { Outcome } from "../controls/outcome";
 import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
@@ -142,22 +143,12 @@ function Reviews() {
                 onChange={({ target }) => write(review, target.value)}
               />
             </IpField>
-            <button
-              type="button"
-              className="wr-btn primary"
-              disabled={decide.isBusy}
-              onClick={() => void decide.run("approve")}
-            >
+            <Button className="primary" disabled={decide.isBusy} onClick={() => void decide.run("approve")}>
               {t("ip.action.approve")}
-            </button>
-            <button
-              type="button"
-              className="wr-btn"
-              disabled={decide.isBusy || !note.trim()}
-              onClick={() => void decide.run("reject")}
-            >
+            </Button>
+            <Button disabled={decide.isBusy || !note.trim()} onClick={() => void decide.run("reject")}>
               {t("ip.action.reject")}
-            </button>
+            </Button>
           </footer>
         </section>
       )}

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { SourceSave, WorkSources } from "../../contract/works";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { Tick } from "../controls/tick";
 import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -59,14 +60,9 @@ export function SaveImportDialog({ sources, busy, onImport, onClose, children }:
         {children}
       </div>
       <footer>
-        <button
-          type="button"
-          className="wr-btn primary"
-          disabled={busy || !chosen || !hasRights}
-          onClick={() => chosen && onImport(chosen)}
-        >
+        <Button className="primary" disabled={busy || !chosen || !hasRights} onClick={() => chosen && onImport(chosen)}>
           {t("ip.action.import")}
-        </button>
+        </Button>
       </footer>
     </IpDialog>
   );

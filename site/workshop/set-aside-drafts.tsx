@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { CreativeWork } from "../../contract/works";
 import { ask } from "../controls/ask";
+import { Button } from "../controls/button";
 import { usePart } from "../controls/store";
 import { useLanguage } from "../languages/use-language";
 import { IpDialog } from "../works/ip-dialog";
@@ -22,19 +23,18 @@ export function SetAsideDrafts({ editor, work }: { editor: CreativeEditor; work:
         v{draft.version} · {keptAt}
       </small>
       <div className="ui-actions">
-        <button type="button" className="wr-btn small" onClick={() => setReading(true)}>
+        <Button className="small" onClick={() => setReading(true)}>
           {t("ip.draft.read_local")}
-        </button>
-        <button
-          type="button"
-          className="wr-btn text"
+        </Button>
+        <Button
+          className="text"
           onClick={async () => {
             const question = `${t("ip.action.delete")} · ${written.title} · ${keptAt}`;
             if (await ask(question, t("ip.action.delete"))) deleteSetAside(editor, draft);
           }}
         >
           {t("ip.action.delete")}
-        </button>
+        </Button>
       </div>
       {isReading && (
         <IpDialog title={t("ip.draft.read_local")} wide onClose={() => setReading(false)}>

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import type { CreativeWork, PublicWork, WorkKind } from "../../contract/works";
+import { Button } from "../controls/button";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -45,9 +46,7 @@ export function IpWorkPage({ kind = "novel" }: { kind?: WorkKind }) {
         ) : failure ? (
           <div className="wr-empty" role="alert">
             <h2>{t("reader.error")}</h2>
-            <button type="button" className="wr-btn" onClick={() => void reload()}>
-              {t("ip.action.retry")}
-            </button>{" "}
+            <Button onClick={() => void reload()}>{t("ip.action.retry")}</Button>{" "}
             <Link className="wr-btn text" to={kindRoutes[kind]}>
               {t("ip.action.back")}
             </Link>
@@ -112,9 +111,9 @@ export function Adaptation({ work, target }: { work: PublicWork; target: WorkKin
   const isAllowed = work.owner_id === user.id || work.allow_derivatives;
   return (
     <>
-      <button type="button" className="wr-btn" disabled={!isAllowed || adapt.isBusy} onClick={() => void adapt.run()}>
+      <Button disabled={!isAllowed || adapt.isBusy} onClick={() => void adapt.run()}>
         {t("ip.action.import")} · {t(`ip.kind.${target}`)}
-      </button>
+      </Button>
       {!isAllowed && <small>{t("ip.label.adaptation_unavailable")}</small>}
       {hasFailed && (
         <p role="alert" className="ui-error">

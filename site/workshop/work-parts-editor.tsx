@@ -6,6 +6,7 @@ import {
   MOST_CHAPTER_TITLE_LETTERS,
   type WorkContent,
 } from "../../contract/works";
+import { Button } from "../controls/button";
 import { useLanguage } from "../languages/use-language";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
@@ -52,34 +53,27 @@ export function WorkPartsEditor({
             <h3>
               {t("ip.reader.chapter")} {index + 1}
             </h3>
-            <button
-              type="button"
-              className="wr-btn text"
+            <Button
+              className="text"
               aria-label={t("ip.reader.previous")}
               data-steps=""
               disabled={locked || index === 0}
               onClick={() => arrange(shiftTargets(work, [], index, -1))}
             >
               ↑
-            </button>
-            <button
-              type="button"
-              className="wr-btn text"
+            </Button>
+            <Button
+              className="text"
               aria-label={t("ip.reader.next")}
               data-steps=""
               disabled={locked || index === rows.length - 1}
               onClick={() => arrange(shiftTargets(work, [], index, 1))}
             >
               ↓
-            </button>
-            <button
-              type="button"
-              className="wr-btn text"
-              disabled={locked}
-              onClick={() => arrange(removeRows(work, [index], index))}
-            >
+            </Button>
+            <Button className="text" disabled={locked} onClick={() => arrange(removeRows(work, [index], index))}>
               {t("ip.action.delete")}
-            </button>
+            </Button>
           </header>
           <IpField label={t("ip.field.chapter_title")}>
             <input
@@ -107,23 +101,17 @@ export function WorkPartsEditor({
       )}
       <div className="ui-actions">
         {chapter && (
-          <button
-            type="button"
-            className="wr-btn small"
+          <Button
+            className="small"
             disabled={busy || !capabilities.text || !chapter.text.trim()}
             onClick={() => onGenerate("polish", index)}
           >
             {t("ip.action.polish")}
-          </button>
+          </Button>
         )}
-        <button
-          type="button"
-          className="wr-btn small"
-          disabled={locked || !canAddRows(work)}
-          onClick={() => arrange(addRow(work))}
-        >
+        <Button className="small" disabled={locked || !canAddRows(work)} onClick={() => arrange(addRow(work))}>
           {t("ip.action.add_chapter")}
-        </button>
+        </Button>
       </div>
     </section>
   );

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { CreativeWork, WorkSources } from "../../contract/works";
 import { Arriving } from "../controls/arriving";
+import { Button } from "../controls/button";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { Tick } from "../controls/tick";
 import { Time } from "../controls/time";
@@ -63,13 +64,13 @@ export function WorkshopHome({ works, token = "", busy, onCreate, onOpen, onImpo
         <h2>{workshopText("写下新的故事")}</h2>
         <p>{workshopText("小说以章节式写作展开，草稿随时保存，AI建议由你决定是否采纳。")}</p>
         <div className="ui-actions">
-          <button type="button" className="wr-btn primary" disabled={busy} onClick={onCreate}>
+          <Button className="primary" disabled={busy} onClick={onCreate}>
             {workshopText("新建小说")}
-          </button>
+          </Button>
           <NovelImportDialog />
-          <button type="button" className="wr-btn" disabled={busy} onClick={onImport}>
+          <Button disabled={busy} onClick={onImport}>
             {workshopText("从探索存档导入")}
-          </button>
+          </Button>
         </div>
       </section>
       <div className="ui-section lip-find">
@@ -152,21 +153,15 @@ function Sources({ works, sources, busy, onCreate, onOpen, onImport, onRefresh, 
       <aside className="lip-mine">
         <header>
           <h3>{t("ip.label.my_works")}</h3>
-          <button
-            type="button"
-            className="wr-btn text"
-            aria-label={t("ip.action.refresh")}
-            disabled={busy}
-            onClick={onRefresh}
-          >
+          <Button className="text" aria-label={t("ip.action.refresh")} disabled={busy} onClick={onRefresh}>
             ↻
-          </button>
-          <button type="button" className="wr-btn small" disabled={busy} onClick={onCreate}>
+          </Button>
+          <Button className="small" disabled={busy} onClick={onCreate}>
             {t("ip.action.create")}
-          </button>
-          <button type="button" className="wr-btn small" disabled={busy} onClick={onImport}>
+          </Button>
+          <Button className="small" disabled={busy} onClick={onImport}>
             {t("ip.action.import")}
-          </button>
+          </Button>
         </header>
         <ul>
           {works.value?.map(work => (
@@ -209,9 +204,9 @@ function Sources({ works, sources, busy, onCreate, onOpen, onImport, onRefresh, 
         <CosmicIcon name="create" />
         <h3>{t("ip.kind.novel")}</h3>
         <p>{t("ip.label.source_required")}</p>
-        <button type="button" className="wr-btn small" disabled={busy} onClick={onCreate}>
+        <Button className="small" disabled={busy} onClick={onCreate}>
           {t("ip.action.create")}
-        </button>
+        </Button>
       </div>
     </div>
   );

@@ -1,5 +1,6 @@
 import { type CSSProperties, type RefObject, useEffect, useRef, useState } from "react";
 import type { JacketStyle } from "../../contract/play";
+import { Button } from "../controls/button";
 import { useSiteSwitch } from "../requests/site-switch";
 import { isVideoUrl } from "../requests/uploads";
 import { posterManifest } from "./poster-manifest";
@@ -102,14 +103,10 @@ function Cover({ app, detail = false, isFirst = detail, isPlaying }: CoverParts)
         />
       )}
       {detail && video === "loading" && (
-        <button
-          type="button"
-          className="wr-btn glass l-cover-play"
-          onClick={() => player.current?.play().catch(() => setVideo("failed"))}
-        >
+        <Button className="glass l-cover-play" onClick={() => player.current?.play().catch(() => setVideo("failed"))}>
           <WorldIcon name="arrow" />
           预览动态封面
-        </button>
+        </Button>
       )}
       <span className="l-cover-sigil" aria-hidden="true">
         {Array.from(name)[0] ?? "屿"}
