@@ -2,7 +2,7 @@ import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow, TurnEnd } from "../../contract/play";
 
 /** What was sent under a key and isn't acknowledged yet. */
-export type SendAttempts = Map<string, { id: string; text: string; images: string[]; fields: string }>;
+export type SendAttempts = Map<string, { id: string; content: string }>;
 
 /**
  * The request id of a send. A failed one that is repeated unchanged keeps its id, so that the service doesn't narrate it
@@ -15,16 +15,13 @@ export function submitId(
   images: string[],
   inputs: Record<string, unknown>,
 ): string {
-  const fields = JSON.stringify(inputs);
+  const content = JSON.stringify([text, images, inputs]);
   const last = attempts.get(key);
-  if (last?.text === text && last.fields === fields && areSameTexts(last.images, images)) return last.id;
+  if (last?.content === content) return last.id;
   const id = crypto.randomUUID();
-  attempts.set(key, { id, text, images: [...images], fields });
+  attempts.set(key, { id, content });
   return id;
 }
-
-const areSameTexts = (one: string[], other: string[]): boolean =>
-  one.length === other.length && one.every((text, place) => text === other[place]);
 
 /** The messages after a turn: the pending row gives way to what was stored. Nothing stands twice or without a word. */
 export function commitTurn(
