@@ -149,27 +149,20 @@ async function loadPreferences(play: Play): Promise<void> {
 const previewVersion = ({ place, state }: Play): number | undefined =>
   place.isPreview ? state.world?.draft_version || undefined : undefined;
 
-export async function listConversations(play: Play): Promise<Conversation[]> {
-  const { place } = play;
+/** By which the service knows the conversations that the page can open. */
+function ownConversations(play: Play): { app_id: string; preview_version?: number } {
   const version = previewVersion(play);
-  const items = await siteApi.list<Conversation>("/apps/conversations", {
-    app_id: place.id,
-    ...placeFields(place),
-    ...(version && { preview_version: version }),
-  });
-  return items.filter(one => belongsTo(place, one, version));
+  return { app_id: play.place.id, ...placeFields(play.place), ...(version && { preview_version: version }) };
 }
 
-export const searchConversations = (play: Play, text: string, offset: number): Promise<SearchAnswer> => {
-  const version = previewVersion(play);
-  return siteApi.get("/conversations/search", {
-    app_id: play.place.id,
-    q: text,
-    offset,
-    ...placeFields(play.place),
-    ...(version && { preview_version: version }),
-  });
-};
+export async function listConversations(play: Play): Promise<Conversation[]> {
+  const wanted = ownConversations(play);
+  const items = await siteApi.list<Conversation>("/apps/conversations", wanted);
+  return items.filter(one => belongsTo(play.place, one, wanted.preview_version));
+}
+
+export const searchConversations = (play: Play, text: string, offset: number): Promise<SearchAnswer> =>
+  siteApi.get("/conversations/search", { ...ownConversations(play), q: text, offset });
 
 /** Opens the conversation of last time, the latest one, or a first one. */
 async function showLast(play: Play, conversations: Conversation[], wishes: OpeningWishes = {}): Promise<void> {
