@@ -21,6 +21,13 @@ export async function copyComing(text: Promise<string>): Promise<void> {
   }
 }
 
+/** For whoever has something else to offer where nothing could be copied. */
+export const succeeds = (copying: Promise<void>): Promise<boolean> =>
+  copying.then(
+    () => true,
+    () => false,
+  );
+
 /** Guest windows have no permission for the clipboard; the copy command needs none. */
 function copyByCommand(text: string): boolean {
   const focused = document.activeElement;

@@ -4,7 +4,7 @@ import type { PlayConfig } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
-import { copy } from "../controls/copy";
+import { copy, succeeds } from "../controls/copy";
 import { change, usePart } from "../controls/store";
 import { recall } from "../requests/page-memory";
 import { OwnFrame } from "../texts/own-frame";
@@ -122,10 +122,7 @@ function CharacterSheet({ play }: { play: Play }) {
     }
     const holds = sameView(play);
     const text = sheetText(fields, values);
-    const isCopied = await copy(text).then(
-      () => true,
-      () => false,
-    );
+    const isCopied = await succeeds(copy(text));
     setDone(isCopied ? "已复制 ✓" : "已填入 ✓");
     putBeforeDraft(play, text);
     change(play, { alert: "", info: `已${isCopied ? "复制并" : ""}填入下方输入框，点击「发送」即可开始游戏` });

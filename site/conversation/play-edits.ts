@@ -7,7 +7,7 @@ import type {
   TranscriptPreview,
 } from "../../contract/play";
 import { ask } from "../controls/ask";
-import { copyComing } from "../controls/copy";
+import { copyComing, succeeds } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
@@ -152,10 +152,7 @@ export const exportCode = (play: Play): Promise<void> =>
     if (!openId) return;
     const body = { conversation_id: openId };
     const answer = siteApi.post<ConversationCode>("/conversations/export", body);
-    const isCopied = await copyComing(answer.then(({ code }) => code)).then(
-      () => true,
-      () => false,
-    );
+    const isCopied = await succeeds(copyComing(answer.then(({ code }) => code)));
     const { code, without_media } = await answer;
     const missing = without_media ? "。图片和声音太大，没有放进存档码" : "";
     change(play, { info: codeNote(play.place, code, isCopied) + missing });

@@ -3,7 +3,7 @@ import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { WidgetState } from "../../kit/site-widget";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
-import { copy } from "../controls/copy";
+import { copy, succeeds } from "../controls/copy";
 import { recall, recordIn } from "../requests/page-memory";
 import { OwnFrame } from "./own-frame";
 import { buildWidgetDocument } from "./widget-document";
@@ -77,7 +77,7 @@ function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset 
 
   async function copyForWidget(id: unknown, text: string): Promise<void> {
     const source = frame.current?.contentWindow;
-    const ok = await isCopied(text);
+    const ok = await succeeds(copy(text));
     setStatus(ok ? "结果已复制，也可以直接填入消息。" : "浏览器未允许自动复制，请点击下方「复制结果」或「填入消息」。");
     source?.postMessage({ type: "ltxy-widget-reply", channel, id, ok }, "*");
   }
@@ -102,7 +102,9 @@ function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset 
   ]);
 
   const copyResult = async () =>
-    (await isCopied(result)) ? setStatus("结果已复制。") : setFailure("浏览器暂不允许复制，可以使用「填入消息」。");
+    (await succeeds(copy(result)))
+      ? setStatus("结果已复制。")
+      : setFailure("浏览器暂不允许复制，可以使用「填入消息」。");
 
   return (
     <div className="l-widget" style={{ "--content": height && `${height}px` } as React.CSSProperties}>
@@ -132,12 +134,6 @@ function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset 
     </div>
   );
 }
-
-const isCopied = (text: string): Promise<boolean> =>
-  copy(text).then(
-    () => true,
-    () => false,
-  );
 
 /** A widget may send without end. Of each kind only the latest message is read, a few times a second. */
 function useWidgetMessages(
