@@ -8,15 +8,17 @@ interface TurnerParts {
   /** Another page is on its way. */
   isLoading?: boolean;
   labels?: [previous: string, next: string];
+  /** Of the buttons. */
+  className?: string;
   turnTo(page: number): void;
 }
 
 /** Leads through a list that is longer than a page. */
-export function PageTurner({ page, total, size, isLoading, labels = ["上一页", "下一页"], turnTo }: TurnerParts) {
+export function PageTurner({ page, total, size, isLoading, turnTo, ...look }: TurnerParts) {
   if (total <= size) return null;
-  const [previous, next] = labels;
+  const { labels: [previous, next] = ["上一页", "下一页"], className = "small" } = look;
   const button = (label: string, to: number, isOutside: boolean) => (
-    <Button className="small" data-steps="" disabled={isLoading || isOutside} onClick={() => turnTo(to)}>
+    <Button className={className} data-steps="" disabled={isLoading || isOutside} onClick={() => turnTo(to)}>
       {label}
     </Button>
   );

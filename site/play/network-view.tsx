@@ -1,6 +1,7 @@
 import { type CSSProperties, useId, useMemo, useState } from "react";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
 import { Button } from "../controls/button";
+import { PageTurner } from "../controls/page-turner";
 import { useFinding } from "../controls/use-finding";
 import { NetworkChart } from "./network-chart";
 import { indexNetwork, type Network, placesAround, textKey } from "./people-network";
@@ -24,7 +25,7 @@ interface Focus {
   events: number;
 }
 
-const focusOn = (person: string): Focus => ({ person, pair: "", page: 0, events: FIRST_EVENTS });
+const focusOn = (person: string): Focus => ({ person, pair: "", page: 1, events: FIRST_EVENTS });
 
 /** The people met so far, as a chart of all or as one with those around them, and what happened between them. */
 export function NetworkView({ graph, onReveal }: Props) {
@@ -34,9 +35,8 @@ export function NetworkView({ graph, onReveal }: Props) {
   const [first] = graph.nodes;
   const person = network.people.get(focus.person) ?? graph.nodes.find(({ isPlayer }) => isPlayer) ?? first;
   const around = network.neighbours.get(person?.id ?? "") ?? [];
-  const pages = Math.max(1, Math.ceil(around.length / AROUND));
-  const page = Math.min(focus.page, pages - 1);
-  const shown = around.slice(page * AROUND, (page + 1) * AROUND);
+  const page = Math.min(focus.page, Math.ceil(around.length / AROUND) || 1);
+  const shown = around.slice((page - 1) * AROUND, page * AROUND);
 
   function show(id: string): void {
     setFocus(focusOn(id));
@@ -59,28 +59,15 @@ export function NetworkView({ graph, onReveal }: Props) {
                 聚焦人物
               </button>
             </div>
-            {!isWhole && pages > 1 && (
-              <div className="ui-pager">
-                <Button
-                  className="text small"
-                  data-steps=""
-                  disabled={page === 0}
-                  onClick={() => setFocus({ ...focus, page: page - 1 })}
-                >
-                  上一组
-                </Button>
-                <span dir="ltr">
-                  {page + 1} / {pages}
-                </span>
-                <Button
-                  className="text small"
-                  data-steps=""
-                  disabled={page === pages - 1}
-                  onClick={() => setFocus({ ...focus, page: page + 1 })}
-                >
-                  下一组
-                </Button>
-              </div>
+            {!isWhole && (
+              <PageTurner
+                page={page}
+                total={around.length}
+                size={AROUND}
+                labels={["上一组", "下一组"]}
+                className="text small"
+                turnTo={page => setFocus({ ...focus, page })}
+              />
             )}
           </div>
           {isWhole ? (
