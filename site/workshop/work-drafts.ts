@@ -1,7 +1,7 @@
 import { isRecord } from "../../contract/loose-values";
 import type { CreativeWork, WorkFields } from "../../contract/works";
 import { browserStore } from "../requests/browser-store";
-import { holdName } from "../requests/hold-name";
+import { heldNames, holdName } from "../requests/hold-name";
 import { readSessionValue, recordIn, writeSessionValue } from "../requests/page-memory";
 import { editableWorkFields, ipDraftKey } from "../works/creative-work";
 
@@ -47,11 +47,11 @@ export async function findDrafts(userId: string, workId: string): Promise<FoundD
   const tab = await ownTab();
   const [kept = [], open] = await Promise.all([
     request<KeptDraft[]>("readonly", store => store.getAll(range)),
-    openTabs(),
+    heldNames(),
   ]);
   const key = `${place}:${tab}`;
   const own = [readCopy(place, key), kept.find(draft => draft.key === key)].filter(draft => !!draft).sort(newestFirst);
-  const left = kept.filter(draft => draft.key !== key && !open.has(draft.key.slice(place.length + 1)));
+  const left = kept.filter(draft => draft.key !== key && !open.includes(lockOf(draft.key.slice(place.length + 1))));
   return { place, key, own: own[0], left: left.sort(newestFirst) };
 }
 
@@ -144,12 +144,6 @@ function ownTab(): Promise<string> {
 }
 
 const lockOf = (tab: string): string => `${TAB}:${tab}`;
-
-async function openTabs(): Promise<Set<string>> {
-  // A browser that keeps nothing for the page may refuse this too.
-  const { held = [] }: LockManagerSnapshot = await navigator.locks.query().catch(() => ({}));
-  return new Set(held.map(({ name = "" }) => name.slice(lockOf("").length)));
-}
 
 // states of a work
 
