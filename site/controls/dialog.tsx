@@ -1,12 +1,4 @@
-import {
-  type AriaAttributes,
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-  useId,
-  useLayoutEffect,
-  useRef,
-} from "react";
+import { type AriaAttributes, type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { letScroll, obeyEscape } from "../../kit/dialogs";
 import { dropCaret } from "../../kit/speak";
 import { listen } from "../requests/listen";
@@ -106,7 +98,7 @@ export function DialogBox({
       onClick={event => {
         if (!staysOpen && isPressedBeside.current && isBeside(event)) onClose();
       }}
-      onKeyDown={keepFocus}
+      onKeyDown={event => stayWithin(event.currentTarget, event)}
     >
       {children}
     </dialog>
@@ -133,12 +125,14 @@ const FIELD = ".dlg-body :is(input:not([type=checkbox], [type=range], [type=file
 
 const CONTROLS = ":is(button, input, select, textarea):not(:disabled), a[href], summary, iframe, [tabindex='0']";
 
-/** The browser's own order would leave the dialog after its last control. */
-function keepFocus(event: KeyboardEvent<HTMLDialogElement>): void {
+export const controlsIn = (box: HTMLElement): HTMLElement[] =>
+  [...box.querySelectorAll<HTMLElement>(CONTROLS)].filter(one => one.checkVisibility());
+
+/** The browser's own order would leave the box after its last control. */
+export function stayWithin(box: HTMLElement, event: Pick<KeyboardEvent, "key" | "shiftKey" | "preventDefault">): void {
   if (event.key !== "Tab") return;
-  const dialog = event.currentTarget;
-  const controls = [...dialog.querySelectorAll<HTMLElement>(CONTROLS)].filter(one => one.checkVisibility());
-  const ends = event.shiftKey ? [dialog, controls[0]] : [controls.at(-1)];
+  const controls = controlsIn(box);
+  const ends = event.shiftKey ? [box, controls[0]] : [controls.at(-1)];
   if (!ends.includes(document.activeElement as HTMLElement)) return;
   event.preventDefault();
   controls.at(event.shiftKey ? -1 : 0)?.focus();

@@ -3,6 +3,7 @@ import { Link } from "react-router";
 import type { Medal, SiteUser } from "../../contract/online";
 import { Button } from "../controls/button";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
+import { controlsIn, stayWithin } from "../controls/dialog";
 import { LanguagePicker } from "../controls/language-picker";
 import { MotionToggle } from "../controls/motion-toggle";
 import { Avatar, PersonName, TitleChip } from "../controls/person";
@@ -80,8 +81,6 @@ export function SideBar(parts: SideBarParts) {
   );
 }
 
-const CONTROLS = ":is(a[href], button:not(:disabled), select)";
-
 /** While it is a drawer, the focus stays in it, and then goes back to where it was. */
 function useDrawer(isOpen: boolean, onClose: () => void) {
   const bar = useRef<HTMLElement>(null);
@@ -90,15 +89,10 @@ function useDrawer(isOpen: boolean, onClose: () => void) {
     if (!isOpen || !bar.current) return;
     const drawer = bar.current;
     const before = document.activeElement as HTMLElement | null;
-    const controls = () => [...drawer.querySelectorAll<HTMLElement>(CONTROLS)].filter(one => one.checkVisibility());
-    const frame = requestAnimationFrame(() => controls()[0]?.focus());
+    const frame = requestAnimationFrame(() => controlsIn(drawer)[0]?.focus());
     const heed = (event: KeyboardEvent) => {
       if (event.key === "Escape") close();
-      if (event.key !== "Tab") return;
-      const all = controls();
-      if (document.activeElement !== all.at(event.shiftKey ? 0 : -1)) return;
-      event.preventDefault();
-      all.at(event.shiftKey ? -1 : 0)?.focus();
+      stayWithin(drawer, event);
     };
     const leave = listen({ keydown: heed }, drawer);
     return () => {
