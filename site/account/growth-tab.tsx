@@ -3,6 +3,7 @@ import { levelProgress, memberLevelTitles } from "../../contract/member-titles";
 import type { DaySpending } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { TitleChip } from "../controls/person";
+import { Table } from "../controls/table";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import type { TabParts } from "./tab-parts";
@@ -43,28 +44,18 @@ export function GrowthTab({ user }: TabParts) {
         </small>
       </h3>
       <div className="l-scroll">
-        <table className="l-table l-tiers">
-          <thead>
-            <tr>
-              <th>等级范围</th>
-              <th>头衔</th>
-              <th>每级经验</th>
-              <th>权益</th>
+        <Table className="l-table l-tiers" heads={["等级范围", "头衔", "每级经验", "权益"]}>
+          {growthTiers.map(({ from, range, titleKey, need, brings }) => (
+            <tr key={from} className={level >= from ? "reached" : undefined}>
+              <td>{range}</td>
+              <td>
+                <TitleChip titleKey={titleKey} />
+              </td>
+              <td>{need}</td>
+              <td>{brings}</td>
             </tr>
-          </thead>
-          <tbody>
-            {growthTiers.map(({ from, range, titleKey, need, brings }) => (
-              <tr key={from} className={level >= from ? "reached" : undefined}>
-                <td>{range}</td>
-                <td>
-                  <TitleChip titleKey={titleKey} />
-                </td>
-                <td>{need}</td>
-                <td>{brings}</td>
-              </tr>
-            ))}
-          </tbody>
-        </table>
+          ))}
+        </Table>
       </div>
       <p className="l-muted">
         小提示：经验获取加成随等级自动生效；投票/站内信/群组/版主/活动等高级权益将在相应功能上线时同步开放。
@@ -88,22 +79,14 @@ export function GrowthTab({ user }: TabParts) {
           <h3>📊 近 14 天消耗</h3>
           <Arriving of={spending}>
             {items => (
-              <table className="l-table">
-                <thead>
-                  <tr>
-                    <th>日期</th>
-                    <th>聊天消耗积分</th>
+              <Table className="l-table" heads={["日期", "聊天消耗积分"]}>
+                {items.map(({ d, chat = 0 }) => (
+                  <tr key={d}>
+                    <td>{d}</td>
+                    <td>{chat}</td>
                   </tr>
-                </thead>
-                <tbody>
-                  {items.map(({ d, chat = 0 }) => (
-                    <tr key={d}>
-                      <td>{d}</td>
-                      <td>{chat}</td>
-                    </tr>
-                  ))}
-                </tbody>
-              </table>
+                ))}
+              </Table>
             )}
           </Arriving>
         </section>

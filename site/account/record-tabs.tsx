@@ -5,6 +5,7 @@ import { Button } from "../controls/button";
 import { Outcome } from "../controls/outcome";
 import { useOwnNotices } from "../controls/own-notices";
 import { useTellChange } from "../controls/own-profile";
+import { Table } from "../controls/table";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -27,26 +28,16 @@ export function LogsTab({ user }: TabParts) {
           <p className="empty">暂无积分记录</p>
         ) : (
           <div className="l-scroll">
-            <table className="l-table">
-              <thead>
-                <tr>
-                  <th>时间</th>
-                  <th>变动</th>
-                  <th>来源</th>
-                  <th>余额</th>
+            <Table className="l-table" heads={["时间", "变动", "来源", "余额"]}>
+              {items.map(({ id, created_at, delta, source, balance_after }) => (
+                <tr key={id}>
+                  <td>{timeOf(created_at)}</td>
+                  <Change delta={delta} />
+                  <td>{pointsReasonLabels.get(source) ?? source}</td>
+                  <td>{balance_after}</td>
                 </tr>
-              </thead>
-              <tbody>
-                {items.map(({ id, created_at, delta, source, balance_after }) => (
-                  <tr key={id}>
-                    <td>{timeOf(created_at)}</td>
-                    <Change delta={delta} />
-                    <td>{pointsReasonLabels.get(source) ?? source}</td>
-                    <td>{balance_after}</td>
-                  </tr>
-                ))}
-              </tbody>
-            </table>
+              ))}
+            </Table>
           </div>
         )
       }

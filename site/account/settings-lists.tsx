@@ -5,6 +5,7 @@ import { Button } from "../controls/button";
 import { Failure, Outcome } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
+import { Table } from "../controls/table";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
@@ -87,26 +88,17 @@ export function PointsPage({ user }: SettingsParts) {
           items.length === 0 ? (
             <p className="empty">暂无积分记录</p>
           ) : (
-            <table className="l-table">
-              <thead>
-                <tr>
-                  <th>来源</th>
-                  <th>积分</th>
-                  <th>时间</th>
+            <Table className="l-table" heads={["来源", "积分", "时间"]}>
+              {items.map(({ id, source, delta, created_at }) => (
+                <tr key={id}>
+                  <td title={pointsReasonLabels.get(source)} translate="no">
+                    {source}
+                  </td>
+                  <Change delta={delta} />
+                  <td>{timeOf(created_at)}</td>
                 </tr>
-              </thead>
-              <tbody>
-                {items.map(({ id, source, delta, created_at }) => (
-                  <tr key={id}>
-                    <td title={pointsReasonLabels.get(source)} translate="no">
-                      {source}
-                    </td>
-                    <Change delta={delta} />
-                    <td>{timeOf(created_at)}</td>
-                  </tr>
-                ))}
-              </tbody>
-            </table>
+              ))}
+            </Table>
           )
         }
       </Arriving>

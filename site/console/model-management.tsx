@@ -3,6 +3,7 @@ import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
 import { secretField } from "../controls/secret-field";
 import { change, type Store, usePart } from "../controls/store";
+import { Table } from "../controls/table";
 import { useEdits } from "../controls/use-edits";
 import type { Loaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -29,24 +30,11 @@ export function ModelManagement() {
           </Button>
         </div>
       </header>
-      <table className="ad-table">
-        <thead>
-          <tr>
-            <th>模型</th>
-            <th>类型</th>
-            <th>计费单位</th>
-            <th>单价</th>
-            <th>推荐</th>
-            <th>状态（游玩选择）</th>
-            <th>操作</th>
-          </tr>
-        </thead>
-        <tbody>
-          {value?.map(model => (
-            <ModelRow key={model.id} model={model} show={show} />
-          ))}
-        </tbody>
-      </table>
+      <Table className="ad-table" heads={["模型", "类型", "计费单位", "单价", "推荐", "状态（游玩选择）", "操作"]}>
+        {value?.map(model => (
+          <ModelRow key={model.id} model={model} show={show} />
+        ))}
+      </Table>
       <p className="ad-line">
         改价立即生效：语言模型按 1k tokens 计费、语音模型按字符计费（1 汉字=2 字符）、生图模型按张计费。
       </p>

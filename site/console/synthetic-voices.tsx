@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import type { KeptVoice } from "../../contract/administration";
 import { Button } from "../controls/button";
+import { Table } from "../controls/table";
 import { siteApi } from "../requests/site-api";
 import { perform, useAdmin, useCard } from "./admin-data";
 import { Deed, dateTime, Tag } from "./console-pieces";
@@ -31,49 +32,35 @@ export function SyntheticVoices() {
           <Deed act={refresh}>刷新</Deed>
         </div>
       </header>
-      <table className="ad-table">
-        <thead>
-          <tr>
-            <th>音色 ID</th>
-            <th>用户</th>
-            <th>类型</th>
-            <th>状态</th>
-            <th>音色描述</th>
-            <th>创建时间</th>
-            <th>操作</th>
+      <Table
+        className="ad-table"
+        heads={["音色 ID", "用户", "类型", "状态", "音色描述", "创建时间", "操作"]}
+        empty={items?.length === 0 && "还没有用户合成音色"}
+      >
+        {items?.map(({ voice_id, user_name, kind, charged, prompt, created_at, preview_url }) => (
+          <tr key={voice_id}>
+            <td translate="no">{voice_id}</td>
+            <td translate="no">{user_name || "（已注销）"}</td>
+            <td>{kind === "clone" ? "🎚 快速复刻" : "🎨 音色设计"}</td>
+            <td>{charged ? <Tag tone="ok">已激活（已收音色费）</Tag> : <Tag>未激活（未收费）</Tag>}</td>
+            <td>
+              <span className="cut" title={prompt} translate="no">
+                {prompt || "-"}
+              </span>
+            </td>
+            <td>{dateTime(created_at)}</td>
+            <td>
+              {preview_url ? (
+                <Button className="text" onClick={() => void listen(preview_url)}>
+                  ▶ 试听
+                </Button>
+              ) : (
+                "-"
+              )}
+            </td>
           </tr>
-        </thead>
-        <tbody>
-          {items?.map(({ voice_id, user_name, kind, charged, prompt, created_at, preview_url }) => (
-            <tr key={voice_id}>
-              <td translate="no">{voice_id}</td>
-              <td translate="no">{user_name || "（已注销）"}</td>
-              <td>{kind === "clone" ? "🎚 快速复刻" : "🎨 音色设计"}</td>
-              <td>{charged ? <Tag tone="ok">已激活（已收音色费）</Tag> : <Tag>未激活（未收费）</Tag>}</td>
-              <td>
-                <span className="cut" title={prompt} translate="no">
-                  {prompt || "-"}
-                </span>
-              </td>
-              <td>{dateTime(created_at)}</td>
-              <td>
-                {preview_url ? (
-                  <Button className="text" onClick={() => void listen(preview_url)}>
-                    ▶ 试听
-                  </Button>
-                ) : (
-                  "-"
-                )}
-              </td>
-            </tr>
-          ))}
-          {items?.length === 0 && (
-            <tr>
-              <td colSpan={7}>还没有用户合成音色</td>
-            </tr>
-          )}
-        </tbody>
-      </table>
+        ))}
+      </Table>
       {/* biome-ignore lint/a11y/useMediaCaption: a few words, which stand beside it */}
       <audio ref={player} hidden />
     </section>

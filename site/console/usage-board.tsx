@@ -1,5 +1,6 @@
 import type { ModelUse } from "../../contract/administration";
 import { usePart } from "../controls/store";
+import { Table } from "../controls/table";
 import { siteApi } from "../requests/site-api";
 import { askPage, reloadAdminData, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, Pager, shortId, timeOfDay } from "./console-pieces";
@@ -37,30 +38,19 @@ export function UsageBoard() {
       <div className="ad-pair">
         <div>
           <h3>按模型（近 24h · 文本/语音/生图全覆盖）</h3>
-          <table className="ad-table">
-            <thead>
-              <tr>
-                <th>模型</th>
-                <th>类型</th>
-                <th className="n">次数</th>
-                <th className="n">消耗积分</th>
-                <th className="n">Tokens</th>
+          <Table className="ad-table" heads={["模型", "类型", "次数", "消耗积分", "Tokens"]} numbers={3}>
+            {byModel.map(({ model, provider, c, p, t }) => (
+              <tr key={`${provider} ${model}`}>
+                <td translate="no">{model || "-"}</td>
+                <td>{kinds.get(provider) ?? "💬 文本"}</td>
+                <td className="n">{c}</td>
+                <td className="n">
+                  <span className="cost">{p}</span>
+                </td>
+                <td className="n">{t}</td>
               </tr>
-            </thead>
-            <tbody>
-              {byModel.map(({ model, provider, c, p, t }) => (
-                <tr key={`${provider} ${model}`}>
-                  <td translate="no">{model || "-"}</td>
-                  <td>{kinds.get(provider) ?? "💬 文本"}</td>
-                  <td className="n">{c}</td>
-                  <td className="n">
-                    <span className="cost">{p}</span>
-                  </td>
-                  <td className="n">{t}</td>
-                </tr>
-              ))}
-            </tbody>
-          </table>
+            ))}
+          </Table>
           {byType.length > 0 && (
             <p className="ad-tags">
               {byType.map(({ k, c, p }) => (
@@ -73,64 +63,42 @@ export function UsageBoard() {
         </div>
         <div>
           <h3>按作品（近 24h）</h3>
-          <table className="ad-table">
-            <thead>
-              <tr>
-                <th>作品</th>
-                <th className="n">次数</th>
-                <th className="n">消耗积分</th>
+          <Table className="ad-table" heads={["作品", "次数", "消耗积分"]} numbers={2}>
+            {byApp.map(({ app_id, name, c, p }) => (
+              <tr key={app_id}>
+                <td translate="no">{name || shortId(app_id)}</td>
+                <td className="n">{c}</td>
+                <td className="n">
+                  <span className="cost">{p}</span>
+                </td>
               </tr>
-            </thead>
-            <tbody>
-              {byApp.map(({ app_id, name, c, p }) => (
-                <tr key={app_id}>
-                  <td translate="no">{name || shortId(app_id)}</td>
-                  <td className="n">{c}</td>
-                  <td className="n">
-                    <span className="cost">{p}</span>
-                  </td>
-                </tr>
-              ))}
-            </tbody>
-          </table>
+            ))}
+          </Table>
         </div>
       </div>
       <h3>
         实时调用流水<small>（近 24 小时 · 单页 20 条）</small>
       </h3>
-      <table className="ad-table">
-        <thead>
-          <tr>
-            <th>时间</th>
-            <th>用户</th>
-            <th>作品</th>
-            <th>模型</th>
-            <th className="n">输入</th>
-            <th className="n">输出</th>
-            <th className="n">积分</th>
+      <Table
+        className="ad-table"
+        heads={["时间", "用户", "作品", "模型", "输入", "输出", "积分"]}
+        numbers={3}
+        empty={recent.length === 0 && "近 24 小时暂无调用记录"}
+      >
+        {recent.map(call => (
+          <tr key={call.id}>
+            <td>{timeOfDay(call.created_at)}</td>
+            <td translate="no">{call.user_name || "-"}</td>
+            <td translate="no">{call.app_name || shortId(call.app_id) || "-"}</td>
+            <td translate="no">{call.model}</td>
+            <td className="n">{call.prompt_tokens}</td>
+            <td className="n">{call.completion_tokens}</td>
+            <td className="n">
+              <span className="cost">{call.points_cost}</span>
+            </td>
           </tr>
-        </thead>
-        <tbody>
-          {recent.map(call => (
-            <tr key={call.id}>
-              <td>{timeOfDay(call.created_at)}</td>
-              <td translate="no">{call.user_name || "-"}</td>
-              <td translate="no">{call.app_name || shortId(call.app_id) || "-"}</td>
-              <td translate="no">{call.model}</td>
-              <td className="n">{call.prompt_tokens}</td>
-              <td className="n">{call.completion_tokens}</td>
-              <td className="n">
-                <span className="cost">{call.points_cost}</span>
-              </td>
-            </tr>
-          ))}
-          {recent.length === 0 && (
-            <tr>
-              <td colSpan={7}>近 24 小时暂无调用记录</td>
-            </tr>
-          )}
-        </tbody>
-      </table>
+        ))}
+      </Table>
       <Pager {...{ state, card }} size={PAGE_SIZE} unit=" 条" />
     </section>
   );
