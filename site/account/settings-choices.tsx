@@ -4,6 +4,7 @@ import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { Button } from "../controls/button";
 import { readByokConfigs } from "../controls/byok";
+import { Choices } from "../controls/choices";
 import { useLanguageChoice } from "../controls/language-picker";
 import { Failure, Outcome } from "../controls/outcome";
 import { Tick } from "../controls/tick";
@@ -125,11 +126,7 @@ const Words = ({ label, className = "", words, value, onChoose }: WordsParts) =>
   <div className="ui-field" role="group" aria-label={label}>
     {label}
     <div className={`l-words ${className}`}>
-      {words.map(([one, word]) => (
-        <button type="button" key={one} aria-pressed={one === value} onClick={() => onChoose(one)}>
-          {word}
-        </button>
-      ))}
+      <Choices of={words} chosen={value} onChoose={onChoose} />
     </div>
   </div>
 );

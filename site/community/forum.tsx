@@ -5,6 +5,7 @@ import type { ForumPost, ForumSection } from "../../contract/online";
 import { calendarDay } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
@@ -23,9 +24,9 @@ import "./forum.css";
 
 type Order = "latest" | "popular";
 
-const orders: { type: Order; label: string }[] = [
-  { type: "latest", label: "最新" },
-  { type: "popular", label: "热门" },
+const orders: [order: Order, label: string][] = [
+  ["latest", "最新"],
+  ["popular", "热门"],
 ];
 
 const FROM_LIST = "list";
@@ -98,21 +99,14 @@ export function Forum({ name }: { name: string }) {
           <PageTitleRow>论坛</PageTitleRow>
           <div className="l-forum-bar">
             <div className="l-words">
-              <button type="button" aria-pressed={!section} onClick={() => show("", shown.type)}>
-                全部
-              </button>
-              {known.map(({ id, name, count }) => (
-                <button key={id} type="button" aria-pressed={id === section} onClick={() => show(id, shown.type)}>
-                  {name}（{count}）
-                </button>
-              ))}
+              <Choices
+                of={[["", "全部"], ...known.map(({ id, name, count }) => [id, `${name}（${count}）`] as const)]}
+                chosen={section}
+                onChoose={section => show(section, shown.type)}
+              />
             </div>
             <div className="l-words">
-              {orders.map(({ type, label }) => (
-                <button key={type} type="button" aria-pressed={type === shown.type} onClick={() => show(section, type)}>
-                  {label}
-                </button>
-              ))}
+              <Choices of={orders} chosen={shown.type} onChoose={type => show(section, type)} />
             </div>
             {user ? (
               <Button

@@ -3,6 +3,7 @@ import { useParams } from "react-router";
 import type { PublicProfile, WorldSummary } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
+import { Choices } from "../controls/choices";
 import { MobileNavButton } from "../controls/page-title";
 import { Avatar, PersonName, TitleChip } from "../controls/person";
 import { useLoaded } from "../controls/use-loaded";
@@ -55,11 +56,7 @@ function ProfileOf({ id }: { id: string }) {
               }}
             />
             <div className="wr-tabs">
-              {words.map(([key, label]) => (
-                <button key={key} type="button" aria-pressed={key === tab} onClick={() => setTab(key)}>
-                  {label}
-                </button>
-              ))}
+              <Choices of={words} chosen={tab} onChoose={setTab} />
             </div>
             {tab === "apps" ? (
               <Works apps={value.apps} />

@@ -1,5 +1,6 @@
 import { Activity, useState } from "react";
 import { useLocation } from "react-router";
+import { Choices } from "../controls/choices";
 import { MobileNavButton } from "../controls/page-title";
 import { useLanguage } from "../languages/use-language";
 import { recall, remember } from "../requests/page-memory";
@@ -10,9 +11,9 @@ import { Forum } from "./forum";
 const TAB = "bm_social_tab";
 
 const tabs = [
-  { key: "chat", label: "💬 聊天" },
-  { key: "forum", label: "🏮 论坛" },
-];
+  ["chat", "💬 聊天"],
+  ["forum", "🏮 论坛"],
+] as const;
 
 /** Rooms and forum under one roof, at "/social". What is written in one waits while the other is looked at. */
 export function SocialPage() {
@@ -28,19 +29,14 @@ export function SocialPage() {
       <header className="l-social-bar">
         <MobileNavButton />
         <div className="wr-tabs">
-          {tabs.map(({ key, label }) => (
-            <button
-              key={key}
-              type="button"
-              aria-pressed={(key === "chat") === isChat}
-              onClick={() => {
-                remember(TAB, key);
-                setChat(key === "chat");
-              }}
-            >
-              {label}
-            </button>
-          ))}
+          <Choices
+            of={tabs}
+            chosen={isChat ? "chat" : "forum"}
+            onChoose={tab => {
+              remember(TAB, tab);
+              setChat(tab === "chat");
+            }}
+          />
         </div>
       </header>
       <Activity mode={isChat ? "visible" : "hidden"}>

@@ -2,6 +2,7 @@ import { Fragment, type ReactNode, useState } from "react";
 import type { ReportAction, ReportEntry, ReportedArchive, ReportTab } from "../../contract/administration";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
 import { change, usePart } from "../controls/store";
@@ -47,16 +48,11 @@ export function Reports() {
         <h2>🔔 举报处理</h2>
         <div className="ad-tools">
           <div className="wr-tabs">
-            {tabs.map(({ tab, label }) => (
-              <button
-                key={tab}
-                type="button"
-                aria-pressed={tab === (value?.tab ?? wanted)}
-                onClick={() => showPart(state, { tab, page: 1 }, card)}
-              >
-                {label}（{value?.totals[tab] ?? 0}）
-              </button>
-            ))}
+            <Choices
+              of={tabs.map(({ tab, label }) => [tab, `${label}（${value?.totals[tab] ?? 0}）`])}
+              chosen={value?.tab ?? wanted}
+              onChoose={tab => showPart(state, { tab, page: 1 }, card)}
+            />
           </div>
           <Deed act={refresh}>刷新</Deed>
         </div>

@@ -2,6 +2,7 @@ import { memo, useDeferredValue, useRef, useState } from "react";
 import { Link, useLocation, useNavigate } from "react-router";
 import type { WorldSummary } from "../../contract/online";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { PageTurner } from "../controls/page-turner";
 import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
@@ -76,17 +77,12 @@ export function ExplorePage() {
         <header>
           <h2>探索全部世界</h2>
           <div className="l-words">
-            {["" as const, ...exploreGenres].map(one => (
-              <button
-                key={one}
-                type="button"
-                className="chip"
-                aria-pressed={one === genre}
-                onClick={() => showGenre(one)}
-              >
-                {one || "全部"}
-              </button>
-            ))}
+            <Choices
+              of={[["", "全部"], ...exploreGenres.map(one => [one, one] as const)]}
+              className="chip"
+              chosen={genre}
+              onChoose={showGenre}
+            />
           </div>
           {library.isLoading && apps.length > 0 && <p role="status">加载中…</p>}
         </header>

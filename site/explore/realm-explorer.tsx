@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, type RefObject, use, useEffect, use
 import { Link, useLocation } from "react-router";
 import type { WorldSummary } from "../../contract/online";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { MotionToggle } from "../controls/motion-toggle";
 import { realmContext } from "../controls/realm-context";
@@ -66,22 +67,17 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
         <MotionToggle />
       </header>
       <div className="l-words l-realm-genres" role="group" aria-label={text("filters")}>
-        {["" as const, ...exploreGenres].map(one => (
-          <button
-            key={one}
-            type="button"
-            aria-pressed={one === genre}
-            // Closed altogether, it would lose the focus.
-            aria-disabled={isBusy}
-            onClick={() => {
-              if (isBusy || one === genre) return;
-              forget(one);
-              onGenre(one);
-            }}
-          >
-            {one ? text(`genre.${one}`) : text("all")}
-          </button>
-        ))}
+        <Choices
+          of={[["", text("all")], ...exploreGenres.map(one => [one, text(`genre.${one}`)] as const)]}
+          chosen={genre}
+          // Closed altogether, it would lose the focus.
+          aria-disabled={isBusy}
+          onChoose={one => {
+            if (isBusy || one === genre) return;
+            forget(one);
+            onGenre(one);
+          }}
+        />
       </div>
       <StarMap name={text("map")} isMoving={isMoving} onTravel={travel}>
         {worlds.slice(realm * REALM_SIZE, (realm + 1) * REALM_SIZE).map((world, place) => (

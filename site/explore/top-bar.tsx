@@ -1,6 +1,7 @@
 import { type RefObject, useState } from "react";
 import { Link } from "react-router";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { MobileNavButton } from "../controls/page-title";
 import { WorldIcon } from "../worlds/world-icon";
 import { exploreRankings, type Ranking } from "./explore-choices";
@@ -35,11 +36,7 @@ export function RankingTabs({ ranking, onChange }: { ranking: Ranking; onChange(
   const isTab = tabs.some(([key]) => key === ranking);
   return (
     <div className="l-ranks wr-tabs" role="group" aria-label="作品榜单">
-      {tabs.map(([key, name]) => (
-        <button key={key} type="button" aria-pressed={key === ranking} onClick={() => onChange(key)}>
-          {name}
-        </button>
-      ))}
+      <Choices of={tabs} chosen={ranking} onChoose={onChange} />
       <select
         aria-label="作品排序"
         value={isTab ? "" : ranking}

@@ -1,8 +1,9 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigate, useParams } from "react-router";
 import type { FreeReplies, SiteWorldAnswer, WorldComment, WorldSummary } from "../../contract/online";
 import { askText } from "../controls/ask";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { Failure } from "../controls/outcome";
 import { MobileNavButton } from "../controls/page-title";
 import { useAction } from "../controls/use-action";
@@ -206,12 +207,14 @@ function Talk({ id, comments, mods, isSignedIn, signIn, onChanged }: TalkParts) 
   return (
     <section className="l-talk">
       <div className="wr-tabs">
-        <Tab isOpen={tab === "comments"} onOpen={() => setTab("comments")}>
-          评论（{comments.items.length}）
-        </Tab>
-        <Tab isOpen={tab === "mods"} onOpen={() => setTab("mods")}>
-          Mod（{mods.length}）
-        </Tab>
+        <Choices
+          of={[
+            ["comments", `评论（${comments.items.length}）`],
+            ["mods", `Mod（${mods.length}）`],
+          ]}
+          chosen={tab}
+          onChoose={setTab}
+        />
       </div>
       <div hidden={tab !== "comments"}>
         <WorldComments
@@ -243,18 +246,6 @@ function Description({ text }: { text: string }) {
   }, [text]);
   return <div ref={box} className="l-description wr-prose" translate="no" />;
 }
-
-interface TabParts {
-  isOpen: boolean;
-  onOpen(): void;
-  children: ReactNode;
-}
-
-const Tab = ({ isOpen, onOpen, children }: TabParts) => (
-  <button type="button" aria-pressed={isOpen} onClick={onOpen}>
-    {children}
-  </button>
-);
 
 const Mods = ({ mods }: { mods: Mod[] }) =>
   mods.length === 0 ? (

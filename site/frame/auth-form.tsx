@@ -1,6 +1,7 @@
 import { type FormEvent, use, useState } from "react";
 import { onceKnown, speak } from "../../kit/speak";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { openLegalDocument } from "../controls/legal";
 import { openSupport } from "../controls/support";
@@ -63,10 +64,6 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
     setFailure("");
   }
 
-  const modes = [
-    { isNew: false, label: text("signin") },
-    { isNew: true, label: text("signup") },
-  ];
   return (
     <form className="l-auth dlg-body" onSubmit={submit}>
       <header>
@@ -75,17 +72,15 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
         <p>{text("resume")}</p>
       </header>
       <div className="wr-tabs" role="group" aria-label={t("login")}>
-        {modes.map(one => (
-          <button
-            type="button"
-            key={one.label}
-            aria-pressed={one.isNew === isNew}
-            disabled={enter.isBusy}
-            onClick={() => choose(one.isNew)}
-          >
-            {one.label}
-          </button>
-        ))}
+        <Choices
+          of={[
+            [false, text("signin")],
+            [true, text("signup")],
+          ]}
+          chosen={isNew}
+          disabled={enter.isBusy}
+          onChoose={choose}
+        />
       </div>
       {isNew && (
         <label className="ui-field">

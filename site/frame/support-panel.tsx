@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import { type SiteContact, type Ticket, type TicketCategory, ticketCategories } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { copy } from "../controls/copy";
 import { PageTurner } from "../controls/page-turner";
 import type { SupportTab } from "../controls/support";
@@ -41,10 +42,10 @@ interface PanelParts {
   onClose(): void;
 }
 
-const tabs: { tab: SupportTab; label: string }[] = [
-  { tab: "feedback", label: "support.new" },
-  { tab: "mine", label: "support.mine" },
-  { tab: "contact", label: "support.contact" },
+const tabs: [tab: SupportTab, label: string][] = [
+  ["feedback", "support.new"],
+  ["mine", "support.mine"],
+  ["contact", "support.contact"],
 ];
 
 const categoryLabels = { 投诉: "support.complaint", 建议: "support.suggestion", 其他: "support.other" };
@@ -56,11 +57,7 @@ export function SupportPanel(parts: PanelParts) {
   return (
     <>
       <div className="l-words" role="group" aria-label={t("support.title")}>
-        {tabs.map(one => (
-          <button type="button" key={one.tab} aria-pressed={one.tab === tab} onClick={() => setTab(one.tab)}>
-            {t(one.label)}
-          </button>
-        ))}
+        <Choices of={tabs.map(([tab, label]) => [tab, t(label)])} chosen={tab} onChoose={setTab} />
       </div>
       {tab === "contact" ? (
         <Channels {...channels} />

@@ -4,6 +4,7 @@ import { LONGEST_READER_CSS } from "../../contract/reader-settings";
 import { ActionButton } from "../controls/action-button";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { copy } from "../controls/copy";
 import { Dialog } from "../controls/dialog";
 import { change, usePart } from "../controls/store";
@@ -263,16 +264,11 @@ function PagePage({ play, reader, hasTools, onTools }: SettingsParts) {
       <section className="l-size">
         <h3>聊天字体大小</h3>
         <div role="group" aria-label="聊天字体大小">
-          {sizes.map((sign, index) => (
-            <button
-              type="button"
-              key={sign}
-              aria-pressed={fontSize === index + 1}
-              onClick={() => void setPreferences(play, { fontSize: index + 1 })}
-            >
-              {sign}
-            </button>
-          ))}
+          <Choices
+            of={sizes.map((sign, index) => [index + 1, sign])}
+            chosen={fontSize}
+            onChoose={fontSize => void setPreferences(play, { fontSize })}
+          />
         </div>
       </section>
       {!play.place.isPreview && <CommandSettings reader={reader} book={play.place.id} />}

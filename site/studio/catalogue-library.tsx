@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { calendarDay } from "../../kit/dates";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { usePart } from "../controls/store";
 import { useFinding } from "../controls/use-finding";
 import { WorldCover } from "../worlds/world-cover";
@@ -54,16 +55,11 @@ export function CatalogueLibrary({ catalogue, userId, onDelete, isDeleting }: Li
       </div>
       <div className="st-scopes">
         <div className="la-tabs" role="group" aria-label="作品范围">
-          {Object.entries(scopes).map(([scope, { label }]) => (
-            <button
-              key={scope}
-              type="button"
-              aria-pressed={scope === view.scope}
-              onClick={() => changeView(catalogue, { scope: scope as CatalogueView["scope"] })}
-            >
-              {label}
-            </button>
-          ))}
+          <Choices
+            of={Object.entries(scopes).map(([scope, { label }]) => [scope as CatalogueView["scope"], label])}
+            chosen={view.scope}
+            onChoose={scope => changeView(catalogue, { scope })}
+          />
         </div>
         {collections.length > 0 && (
           <select

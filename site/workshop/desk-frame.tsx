@@ -2,6 +2,7 @@ import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, u
 import type { GenerationJob } from "../../contract/works";
 import { onSaveKey } from "../../kit/save-key";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { useFreeFocus } from "../controls/keep-focus";
 import { useWords } from "../controls/reader";
 import { RedirectTo } from "../controls/redirect-to";
@@ -153,7 +154,7 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
       </section>
       {/* What another tab has left may come while somebody writes there. */}
       <aside className="lpb-side" dir={dir} onFocus={() => setPanel(panel)}>
-        <Choices name="制作面板" choices={panels} chosen={panel} onChoose={next => setPanel(next)} />
+        <Tabs name="制作面板" choices={panels} chosen={panel} onChoose={next => setPanel(next)} />
         <div className="lpb-panel" key={panel}>
           {panel === "edit" && (
             <CurrentRowPanel
@@ -226,7 +227,7 @@ function Toolbar({ page, view, onView }: BarParts) {
           {workKindLabel(work.kind)} / <span>{workshopText(dirty ? "有未保存的修改" : "已保存到云端")}</span>
         </p>
       </div>
-      <Choices name="工作区视图" choices={views} chosen={view} onChoose={onView} />
+      <Tabs name="工作区视图" choices={views} chosen={view} onChoose={onView} />
       <Button disabled={busy || !dirty} onClick={page.onSave}>
         {workshopText(busy ? "处理中…" : "保存项目")}
       </Button>
@@ -237,20 +238,16 @@ function Toolbar({ page, view, onView }: BarParts) {
   );
 }
 
-interface ChoiceParts<Key> {
+interface TabParts<Key> {
   name: string;
   choices: [Key, label: string][];
   chosen: Key;
   onChoose(key: Key): void;
 }
 
-const Choices = <Key extends string>({ name, choices, chosen, onChoose }: ChoiceParts<Key>) => (
+const Tabs = <Key extends string>({ name, choices, chosen, onChoose }: TabParts<Key>) => (
   <nav className="wr-tabs" aria-label={workshopText(name)}>
-    {choices.map(([key, label]) => (
-      <button key={key} type="button" aria-pressed={key === chosen} onClick={() => onChoose(key)}>
-        {workshopText(label)}
-      </button>
-    ))}
+    <Choices of={choices.map(([key, label]) => [key, workshopText(label)])} chosen={chosen} onChoose={onChoose} />
   </nav>
 );
 

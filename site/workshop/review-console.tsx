@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
 import { Button } from "../controls/button";
+import { Choices } from "../controls/choices";
 import { Outcome } from "../controls/outcome";
 import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
@@ -72,18 +73,6 @@ function Reviews() {
     await queue.reload();
   });
 
-  const tabButton = (one: Tab, label: string) => (
-    <button
-      type="button"
-      aria-pressed={tab === one}
-      onClick={() => {
-        setTab(one);
-        choose("");
-      }}
-    >
-      {label}
-    </button>
-  );
   const kindOf = (one: Review) => (isWorld(one) ? t("explore") : workKindLabel(one.kind));
   return (
     <main id="l-main" className="content lip-site lip-review">
@@ -91,8 +80,17 @@ function Reviews() {
       <header className="ui-head">
         <h1>{t("ip.action.review")}</h1>
         <nav className="wr-tabs" aria-label={t("ip.action.review")}>
-          {tabButton("interactive", t("explore"))}
-          {tabButton("ip", t("ip.workshop.title"))}
+          <Choices
+            of={[
+              ["interactive", t("explore")],
+              ["ip", t("ip.workshop.title")],
+            ]}
+            chosen={tab}
+            onChoose={tab => {
+              setTab(tab);
+              choose("");
+            }}
+          />
         </nav>
         <Link className="wr-btn text" to="/workshop">
           {t("ip.action.back")}
