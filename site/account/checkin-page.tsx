@@ -18,6 +18,7 @@ import { useSession } from "../requests/session";
 import { LostAnswer, siteApi } from "../requests/site-api";
 import { lotteryColors } from "./account-labels";
 import { MonthOfCheckins } from "./checkin-calendar";
+import { Figures } from "./figures";
 import { PrizeWheel } from "./prize-wheel";
 import { rotationTo, wheelSectorAngles } from "./wheel-geometry";
 import "./checkin.css";
@@ -99,20 +100,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
         <div role="status">{notice && <p className="l-info">{notice}</p>}</div>
         {failure && failure !== state.failure ? <Failure text={failure} /> : <Missing of={state} />}
       </div>
-      <dl className="l-figures">
-        <div>
-          <dt>紫晶</dt>
-          <dd>{user.stardust}</dd>
-        </div>
-        <div>
-          <dt>抽奖机会</dt>
-          <dd>{tickets}</dd>
-        </div>
-        <div>
-          <dt>已连续签到</dt>
-          <dd>{calendar?.consecutive ?? "-"} 天</dd>
-        </div>
-      </dl>
+      <Figures of={{ 紫晶: user.stardust, 抽奖机会: tickets, 已连续签到: `${calendar?.consecutive ?? "-"} 天` }} />
       <div className="l-checkin">
         <section className="l-wheel">
           <Button

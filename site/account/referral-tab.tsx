@@ -6,6 +6,7 @@ import { TitleChip } from "../controls/person";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
+import { Figures } from "./figures";
 import type { TabParts } from "./tab-parts";
 
 export function ReferralTab({ user }: TabParts) {
@@ -19,20 +20,7 @@ export function ReferralTab({ user }: TabParts) {
     <Arriving of={referral}>
       {({ qualified = 0, referrees = 0, rewards = 0, milestones = [] }) => (
         <>
-          <dl className="l-figures">
-            <div>
-              <dt>已达标好友</dt>
-              <dd>{qualified}</dd>
-            </div>
-            <div>
-              <dt>注册好友总数</dt>
-              <dd>{referrees}</dd>
-            </div>
-            <div>
-              <dt>已获邀请经验</dt>
-              <dd>{rewards}</dd>
-            </div>
-          </dl>
+          <Figures of={{ 已达标好友: qualified, 注册好友总数: referrees, 已获邀请经验: rewards }} />
           <div className="l-info l-invite-note">
             🌟 每邀请 1 位好友<b>完成注册、登录并游玩第一个作品</b>，你立即获得 <b>+50 经验值</b>
             （实时到账）。复制下方邀请链接发给好友（注册时自动绑定关系）：

@@ -8,6 +8,7 @@ import { Button } from "../controls/button";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
+import { Figures } from "./figures";
 import { NameField, OwnPortrait, PortraitUpload, ProfileOutcome, SignatureField } from "./profile-form";
 import type { SettingsParts } from "./tab-parts";
 
@@ -89,20 +90,9 @@ export function LevelPage({ user }: SettingsParts) {
       <Arriving of={privileges}>
         {({ level, exp, cur, need, ...may }) => (
           <>
-            <dl className="l-figures">
-              <div>
-                <dt>等级</dt>
-                <dd>Lv.{level}</dd>
-              </div>
-              <div>
-                <dt>累计经验</dt>
-                <dd>{exp.toLocaleString("zh-Hans")}</dd>
-              </div>
-              <div>
-                <dt>头衔</dt>
-                <dd>{levelTitle(level).name}</dd>
-              </div>
-            </dl>
+            <Figures
+              of={{ 等级: `Lv.${level}`, 累计经验: exp.toLocaleString("zh-Hans"), 头衔: levelTitle(level).name }}
+            />
             <section>
               <h4>升级进度</h4>
               <div
@@ -161,20 +151,7 @@ const waysToGrow = [
 export const WalletPage = ({ user: { points, stardust, shells }, leaveFor }: SettingsParts) => (
   <>
     <h3>我的钱包</h3>
-    <dl className="l-figures">
-      <div>
-        <dt>积分</dt>
-        <dd>{points.toLocaleString("zh-Hans")}</dd>
-      </div>
-      <div>
-        <dt>紫晶</dt>
-        <dd>{stardust}</dd>
-      </div>
-      <div>
-        <dt>贝壳</dt>
-        <dd>{shells}</dd>
-      </div>
-    </dl>
+    <Figures of={{ 积分: points.toLocaleString("zh-Hans"), 紫晶: stardust, 贝壳: shells }} />
     <p className="l-info">
       积分规则：积分可用于聊天、生图等全站服务；积分不可提现、不可兑换现金（合规要求）。紫晶通过签到获得，可在紫晶商店兑换道具。
     </p>

@@ -8,6 +8,7 @@ import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { userCentreTabs } from "./account-labels";
 import { AccountTab } from "./account-tab";
+import { Figures } from "./figures";
 import { GrowthTab } from "./growth-tab";
 import { OwnModelsTab } from "./own-models-tab";
 import { LogsTab, MedalsTab, NotificationsTab, PropsTab } from "./record-tabs";
@@ -49,13 +50,15 @@ function UserCentre({ user }: { user: SiteUser }) {
   const propCount = bag.value?.reduce((sum, { quantity }) => sum + quantity, 0);
   return (
     <>
-      <dl className="l-figures">
-        <Figure name="积分">{user.points.toLocaleString("zh-Hans")}</Figure>
-        <Figure name="紫晶">{user.stardust}</Figure>
-        <Figure name={`等级（EXP ${user.exp}）`}>Lv.{user.level}</Figure>
-        <Figure name="道具总数">{propCount || "-"}</Figure>
-        <Figure name="⭐ 星穹（创作收益 · 结算待开放）">{((user.fym ?? 0) / 1000).toFixed(3)}</Figure>
-      </dl>
+      <Figures
+        of={{
+          积分: user.points.toLocaleString("zh-Hans"),
+          紫晶: user.stardust,
+          [`等级（EXP ${user.exp}）`]: `Lv.${user.level}`,
+          道具总数: propCount || "-",
+          "⭐ 星穹（创作收益 · 结算待开放）": ((user.fym ?? 0) / 1000).toFixed(3),
+        }}
+      />
       <nav className="l-words l-user-tabs" aria-label="个人中心">
         {userCentreTabs.map(({ key, label }) => (
           <button
@@ -85,13 +88,6 @@ function UserCentre({ user }: { user: SiteUser }) {
 
 /** In a narrow window the row of tabs is wider than the page. */
 const bringIntoView = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
-
-const Figure = ({ name, children }: { name: string; children: React.ReactNode }) => (
-  <div>
-    <dt>{name}</dt>
-    <dd>{children}</dd>
-  </div>
-);
 
 /** The address names the tab with which the page begins. From then on the reader chooses, until they come from elsewhere. */
 function useTab(): [tab: Tab, choose: (tab: Tab) => void] {
