@@ -22,45 +22,37 @@ export const Change = ({ delta }: { delta: number }) => (
 export function LogsTab({ user }: TabParts) {
   const logs = useLoaded(() => siteApi.list<PointsEntry>("/user/points-logs"), user.id);
   return (
-    <Arriving of={logs}>
-      {items =>
-        items.length === 0 ? (
-          <p className="empty">暂无积分记录</p>
-        ) : (
-          <div className="l-scroll">
-            <Table className="l-table" heads={["时间", "变动", "来源", "余额"]}>
-              {items.map(({ id, created_at, delta, source, balance_after }) => (
-                <tr key={id}>
-                  <td>{timeOf(created_at)}</td>
-                  <Change delta={delta} />
-                  <td>{pointsReasonLabels.get(source) ?? source}</td>
-                  <td>{balance_after}</td>
-                </tr>
-              ))}
-            </Table>
-          </div>
-        )
-      }
+    <Arriving of={logs} empty="暂无积分记录">
+      {items => (
+        <div className="l-scroll">
+          <Table className="l-table" heads={["时间", "变动", "来源", "余额"]}>
+            {items.map(({ id, created_at, delta, source, balance_after }) => (
+              <tr key={id}>
+                <td>{timeOf(created_at)}</td>
+                <Change delta={delta} />
+                <td>{pointsReasonLabels.get(source) ?? source}</td>
+                <td>{balance_after}</td>
+              </tr>
+            ))}
+          </Table>
+        </div>
+      )}
     </Arriving>
   );
 }
 
 export const PropsTab = ({ bag }: TabParts) => (
-  <Arriving of={bag}>
-    {items =>
-      items.length === 0 ? (
-        <p className="empty">背包空空如也</p>
-      ) : (
-        <ul className="l-bag">
-          {items.map(({ prop_key, quantity }) => (
-            <li key={prop_key}>
-              <b>{propLabels.get(prop_key) ?? prop_key}</b>
-              <span>×{quantity}</span>
-            </li>
-          ))}
-        </ul>
-      )
-    }
+  <Arriving of={bag} empty="背包空空如也">
+    {items => (
+      <ul className="l-bag">
+        {items.map(({ prop_key, quantity }) => (
+          <li key={prop_key}>
+            <b>{propLabels.get(prop_key) ?? prop_key}</b>
+            <span>×{quantity}</span>
+          </li>
+        ))}
+      </ul>
+    )}
   </Arriving>
 );
 

@@ -26,7 +26,7 @@ export function FollowingPage({ user }: SettingsParts) {
     <>
       <h3>我的关注</h3>
       <Outcome of={leaving} />
-      <Arriving of={people}>
+      <Arriving of={people} empty={NOBODY}>
         {all => (
           <People people={all}>
             {({ id }) => (
@@ -46,26 +46,26 @@ export function FansPage({ user }: SettingsParts) {
   return (
     <>
       <h3>我的粉丝</h3>
-      <Arriving of={people}>{all => <People people={all} />}</Arriving>
+      <Arriving of={people} empty={NOBODY}>
+        {all => <People people={all} />}
+      </Arriving>
     </>
   );
 }
 
+const NOBODY = "空空如也～";
+
 const People = ({ people, children }: { people: Person[]; children?(person: Person): ReactNode }) =>
-  people.length === 0 ? (
-    <p className="empty">空空如也～</p>
-  ) : (
-    people.map(person => (
-      <div className="ui-line l-person" key={person.id}>
-        <Avatar avatar={person.avatar || [...person.name][0] || "?"} size={36} />
-        <div>
-          <b translate="no">{person.name}</b>
-          <small>Lv.{person.level}</small>
-        </div>
-        {children?.(person)}
+  people.map(person => (
+    <div className="ui-line l-person" key={person.id}>
+      <Avatar avatar={person.avatar || [...person.name][0] || "?"} size={36} />
+      <div>
+        <b translate="no">{person.name}</b>
+        <small>Lv.{person.level}</small>
       </div>
-    ))
-  );
+      {children?.(person)}
+    </div>
+  ));
 
 export function OrdersPage({ user }: SettingsParts) {
   const { failure } = useLoaded(() => siteApi.get("/user/orders"), user.id);
@@ -83,24 +83,20 @@ export function PointsPage({ user }: SettingsParts) {
   return (
     <>
       <h3>积分详情</h3>
-      <Arriving of={logs}>
-        {items =>
-          items.length === 0 ? (
-            <p className="empty">暂无积分记录</p>
-          ) : (
-            <Table className="l-table" heads={["来源", "积分", "时间"]}>
-              {items.map(({ id, source, delta, created_at }) => (
-                <tr key={id}>
-                  <td title={pointsReasonLabels.get(source)} translate="no">
-                    {source}
-                  </td>
-                  <Change delta={delta} />
-                  <td>{timeOf(created_at)}</td>
-                </tr>
-              ))}
-            </Table>
-          )
-        }
+      <Arriving of={logs} empty="暂无积分记录">
+        {items => (
+          <Table className="l-table" heads={["来源", "积分", "时间"]}>
+            {items.map(({ id, source, delta, created_at }) => (
+              <tr key={id}>
+                <td title={pointsReasonLabels.get(source)} translate="no">
+                  {source}
+                </td>
+                <Change delta={delta} />
+                <td>{timeOf(created_at)}</td>
+              </tr>
+            ))}
+          </Table>
+        )}
       </Arriving>
     </>
   );
@@ -111,20 +107,17 @@ export function PropsPage({ user }: SettingsParts) {
   return (
     <>
       <h3>道具背包</h3>
-      <Arriving of={bag}>
+      <Arriving of={bag} empty="背包空空如也">
         {items => (
-          <>
-            <ul className="l-cards">
-              {items.map(({ prop_key, quantity }) => (
-                <li key={prop_key} title={propLabels.get(prop_key)}>
-                  <i aria-hidden="true">🎫</i>
-                  <b translate="no">{prop_key}</b>
-                  <span>×{quantity}</span>
-                </li>
-              ))}
-            </ul>
-            {items.length === 0 && <p className="empty">背包空空如也</p>}
-          </>
+          <ul className="l-cards">
+            {items.map(({ prop_key, quantity }) => (
+              <li key={prop_key} title={propLabels.get(prop_key)}>
+                <i aria-hidden="true">🎫</i>
+                <b translate="no">{prop_key}</b>
+                <span>×{quantity}</span>
+              </li>
+            ))}
+          </ul>
         )}
       </Arriving>
     </>
@@ -166,20 +159,16 @@ export function BlacklistPage({ user }: SettingsParts) {
       </form>
       <Outcome of={sending} />
       <Outcome of={removing} />
-      <Arriving of={people}>
+      <Arriving of={people} empty="暂无黑名单">
         {all =>
-          all.length === 0 ? (
-            <p className="empty">暂无黑名单</p>
-          ) : (
-            all.map(({ id, name }) => (
-              <div className="ui-line l-person" key={id}>
-                <b translate="no">{name}</b>
-                <Button className="small danger" disabled={removing.isBusy} onClick={() => void removing.run(id)}>
-                  移出
-                </Button>
-              </div>
-            ))
-          )
+          all.map(({ id, name }) => (
+            <div className="ui-line l-person" key={id}>
+              <b translate="no">{name}</b>
+              <Button className="small danger" disabled={removing.isBusy} onClick={() => void removing.run(id)}>
+                移出
+              </Button>
+            </div>
+          ))
         }
       </Arriving>
     </>

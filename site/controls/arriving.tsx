@@ -6,17 +6,22 @@ import { WordingContext } from "./wording";
 
 interface ArrivingParts<Value> {
   of: Pick<Loaded<Value>, "value" | "failure" | "isLoading" | "reload">;
+  /** Stands in place of a list in which there is nothing. */
+  empty?: string;
   /** Drawn as soon as the value is there. */
   children(value: Value): ReactNode;
 }
 
 /** Something that the page loads: that it is on its way, why it didn't come, and then the thing itself. */
-export function Arriving<Value>({ of, children }: ArrivingParts<Value>) {
+export function Arriving<Value>({ of, empty, children }: ArrivingParts<Value>) {
   const { loading } = use(WordingContext);
+  const { value, isLoading } = of;
+  const isEmpty = !!empty && Array.isArray(value) && value.length === 0;
   return (
     <>
       <Missing of={of} />
-      {of.value !== undefined ? children(of.value) : of.isLoading && <p className="loading">{loading}</p>}
+      {isEmpty && <p className="empty">{empty}</p>}
+      {value === undefined ? isLoading && <p className="loading">{loading}</p> : !isEmpty && children(value)}
     </>
   );
 }

@@ -37,20 +37,16 @@ function ImageLibrary({ target, onPick, onClose }: Props & { onClose(): void }) 
     <Dialog title="🖼 从图片仓库选择" className="l-wide" onClose={onClose}>
       <div className="dlg-body">
         <p className="l-muted">选择后自动填入{places[target]}。仓库里的图片来自「图片生成」模块。</p>
-        <Arriving of={images}>
-          {items =>
-            items.length === 0 ? (
-              <p className="empty">仓库暂无图片，去「图片生成」页面生成几张吧～</p>
-            ) : (
-              <div className="st-library-images">
-                {items.map(({ id, url, prompt }) => (
-                  <button key={id} type="button" title={prompt} onClick={() => onPick(url)}>
-                    <img src={url} alt={prompt} loading="lazy" />
-                  </button>
-                ))}
-              </div>
-            )
-          }
+        <Arriving of={images} empty="仓库暂无图片，去「图片生成」页面生成几张吧～">
+          {items => (
+            <div className="st-library-images">
+              {items.map(({ id, url, prompt }) => (
+                <button key={id} type="button" title={prompt} onClick={() => onPick(url)}>
+                  <img src={url} alt={prompt} loading="lazy" />
+                </button>
+              ))}
+            </div>
+          )}
         </Arriving>
       </div>
     </Dialog>
