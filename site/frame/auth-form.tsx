@@ -5,6 +5,7 @@ import { Choices } from "../controls/choices";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { openLegalDocument } from "../controls/legal";
 import { openSupport } from "../controls/support";
+import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { WordingContext } from "../controls/wording";
 import { authText } from "../languages/site-texts";
@@ -111,10 +112,9 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
       </label>
       <PasswordField isNew={isNew} value={password} onChange={setPassword} />
       {isNew && (
-        <label className="ui-tick">
-          <input type="checkbox" checked={hasAgreed} onChange={({ target }) => setAgreed(target.checked)} />
+        <Tick isOn={hasAgreed} onChange={setAgreed}>
           {text("age")}
-        </label>
+        </Tick>
       )}
       {failure && (
         <p className="ui-error" role="alert">

@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import { type CreativeWork, type ImportPreview, MOST_TITLE_LETTERS } from "../../contract/works";
 import { Button } from "../controls/button";
 import { LanguageOptions } from "../controls/language-picker";
+import { Tick } from "../controls/tick";
 import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useReturn, useSession } from "../requests/session";
@@ -405,15 +406,9 @@ function Preview({ state, preview, name, isBusy, say, onChange, onReplace }: Pre
             </ul>
           </div>
         )}
-        <label className="ui-tick">
-          <input
-            type="checkbox"
-            checked={state.hasRights}
-            disabled={isBusy}
-            onChange={({ target }) => onChange({ hasRights: target.checked })}
-          />
+        <Tick isOn={state.hasRights} isResting={isBusy} onChange={hasRights => onChange({ hasRights })}>
           {say("rights")}
-        </label>
+        </Tick>
       </div>
     </div>
   );

@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import type { CreativeWork, WorkSources } from "../../contract/works";
 import { Button } from "../controls/button";
 import { Failure } from "../controls/outcome";
+import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -84,15 +85,9 @@ function SaveToNovelDialog({
         {source.isLoading && <p role="status">{t("ip.label.loading")}</p>}
         {source.value?.can_import === false && !failure && <p>{t("ip.label.license_required")}</p>}
         {failure && <Failure text={failure} />}
-        <label className="ui-tick">
-          <input
-            type="checkbox"
-            checked={hasRights}
-            disabled={!isAllowed || importing.isBusy}
-            onChange={({ target }) => setRights(target.checked)}
-          />
+        <Tick isOn={hasRights} isResting={!isAllowed || importing.isBusy} onChange={setRights}>
           {t("ip.label.rights_confirmed")}
-        </label>
+        </Tick>
       </div>
       <footer>
         <Button
