@@ -12,7 +12,7 @@ const reader = await site.signIn("reader@example.com");
 const other = await site.signIn("new@example.com");
 
 const linesFor = (who: "everybody" | "users" | "administrators") =>
-  tables.flatMap(table => Object.keys(table[who] ?? {}));
+  tables.flatMap(table => Object.keys({ ...table[who], ...(who === "users" && table.writers) }));
 
 test("a guest writes nothing", async () => {
   const writing = linesFor("everybody").filter(line => !line.startsWith("GET "));

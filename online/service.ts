@@ -13,7 +13,7 @@
 //
 //     export const forum: Table<ForumRecords> = {
 //       everybody: { "GET /forum/posts/:id": ({ site }, { id }) => ({ post: findPost(site, textOf(id)) }) },
-//       users: { "POST /forum/posts": ({ site, user }, fields) => addPost(site, user, fields) },
+//       writers: { "POST /forum/posts": ({ site, user }, fields) => addPost(site, user, fields) },
 //       administrators: { … },
 //     };
 //
@@ -32,7 +32,7 @@
 //                 fields.ts        readWords(value, most): trimmed, neither blank nor too long; pageOf(items, fields, size)
 //                 media.ts         readUpload(data address), addressOf(media, data address); libraries hold such addresses
 //                 forced-words.ts  refuseForcedWords(site, user, …texts)
-//     readers/    people.ts        findPerson, nameOf(people, id); refuseBanned(user) before anything is written; personView
+//     readers/    people.ts        findPerson, nameOf(people, id); personView
 //                 ledger.ts        spendPoints(ledger, user, cost, source) refuses who has too few; bookPoints gives and takes
 //                 notices.ts       notify(site.notices, to, kind, …)
 //                 growth.ts        experience, `privilegesOf` a level, and `today()`
@@ -119,16 +119,16 @@ export function createApi(site: Site, tables: Table<Site>[]): (request: SchemeRe
       const query = Object.fromEntries(url.searchParams);
       // Only routes for users read the user without a question.
       const call = { site, user, method, path, query, body } as Omit<UserCall<Site>, "onEvent" | "left">;
-      return run(
-        ({ onEvent, left }) => route.answer({ ...call, onEvent, left }, { ...query, ...body, ...names }),
-        refusalOf,
-      );
+      return run(({ onEvent, left }) => {
+        if (route.for === "writers") refuseBanned(call.user);
+        return route.answer({ ...call, onEvent, left }, { ...query, ...body, ...names });
+      }, refusalOf);
     }
   }
 }
 
 function readTable(table: Table<Site>): Route[] {
-  return (["everybody", "users", "administrators"] as const).flatMap(who =>
+  return (["everybody", "users", "writers", "administrators"] as const).flatMap(who =>
     Object.entries(table[who] ?? {}).map(([line, answer]): Route => {
       const [method = "", path = ""] = line.split(" ");
       return { line, method, segments: path.split("/"), for: who, answer };

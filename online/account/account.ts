@@ -3,7 +3,7 @@ import type { DaySpending, Profile, Prop, UserSettings } from "../../contract/on
 import type { LibraryRecords } from "../libraries/libraries";
 import { dayOf, privilegesOf } from "../readers/growth";
 import { pointsOf } from "../readers/ledger";
-import { fansOf, peopleIn, personView, refuseBanned, type User } from "../readers/people";
+import { fansOf, peopleIn, personView, type User } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import { isBlank, isLonger } from "../requests/fields";
 import { isPicture } from "../requests/media";
@@ -17,11 +17,6 @@ type Records = CheckinRecords & LibraryRecords & RealNameRecords;
 export const account: Table<Records> = {
   users: {
     "GET /user/profile": ({ site, user }) => ({ profile: profileOf(site, user) }),
-    "PUT /user/profile": (call, fields) => {
-      refuseBanned(call.user);
-      if ("real_name" in fields || "id_number" in fields) giveRealName(call.site.realNames, call.user, fields);
-      else changeProfile(call, fields);
-    },
     "GET /user/settings": ({ user }) => user.settings,
     "PUT /user/settings": changeSettings,
 
@@ -35,6 +30,12 @@ export const account: Table<Records> = {
     "GET /user/following": ({ site, user }) => ({ items: peopleIn(site.people, user.following) }),
     "GET /user/fans": ({ site, user }) => ({ items: fansOf(site.people, user).map(personView) }),
     "GET /user/blacklist": ({ site, user }) => ({ items: peopleIn(site.people, user.blocked) }),
+  },
+  writers: {
+    "PUT /user/profile": (call, fields) => {
+      if ("real_name" in fields || "id_number" in fields) giveRealName(call.site.realNames, call.user, fields);
+      else changeProfile(call, fields);
+    },
   },
 };
 

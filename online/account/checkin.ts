@@ -6,7 +6,7 @@ import { type AccountContent, accounts, type Gift, prizes } from "../content/acc
 import { type BillRecords, changeProps, propsOf } from "../libraries/bills";
 import { dayOf, today } from "../readers/growth";
 import { bookPoints } from "../readers/ledger";
-import { type PeopleRecords, refuseBanned, type User } from "../readers/people";
+import type { PeopleRecords, User } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 
 export interface CheckinRecords extends PeopleRecords, BillRecords {
@@ -19,11 +19,13 @@ export interface CheckinRecords extends PeopleRecords, BillRecords {
 export const checkin: Table<CheckinRecords> = {
   users: {
     "GET /user/checkin/calendar": readCalendar,
-    "POST /user/checkin": checkIn,
     "GET /user/lottery/status": ({ site, user }) => ({ tickets: propsOf(site, user, TICKET) }),
     "GET /user/lottery/probability": () => ({
       prizes: prizes.map(({ key, name, probability }) => ({ key, name, probability })),
     }),
+  },
+  writers: {
+    "POST /user/checkin": checkIn,
     "POST /user/lottery/draw": draw,
     "POST /user/stardust/exchange": exchange,
   },
@@ -67,7 +69,6 @@ function readCalendar({ site, user }: UserCall<CheckinRecords>, fields: Fields):
 }
 
 function checkIn({ site, user }: UserCall<CheckinRecords>): Checkin {
-  refuseBanned(user);
   const days = daysOf(site, user);
   if (days.has(today())) throw new ServiceRefusal("今天已经签到过了。", 400);
   site.checkins.set(user.id, days.add(today()));
@@ -82,7 +83,6 @@ function checkIn({ site, user }: UserCall<CheckinRecords>): Checkin {
 const pointsFor = (consecutive: number): number => (consecutive % WEEK === 0 ? 2 * POINTS : POINTS);
 
 function draw({ site, user }: UserCall<CheckinRecords>): Draw {
-  refuseBanned(user);
   if (propsOf(site, user, TICKET) < 1) throw new ServiceRefusal("今天没有抽奖机会了。", 400);
   changeProps(site, user, TICKET, -1);
   const { key, name, gives } = drawn();
@@ -107,7 +107,6 @@ function give(site: CheckinRecords, user: User, { points = 0, stardust = 0, shel
 const costs = new Map<string, number>(Object.entries(stardustPrices));
 
 function exchange({ site, user }: UserCall<CheckinRecords>, { item }: Fields): void {
-  refuseBanned(user);
   const prop = textOf(item);
   const cost = costs.get(prop);
   if (cost === undefined) throw new ServiceRefusal("商店里没有这件道具。", 400);

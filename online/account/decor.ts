@@ -4,7 +4,7 @@ import type { Decor, Milestone, Ornament, Referral } from "../../contract/online
 import { ServiceRefusal } from "../../service/service-request";
 import type { LibraryRecords } from "../libraries/libraries";
 import { FOR_AN_INVITED_FRIEND, tierOf } from "../readers/growth";
-import { refuseBanned, type User } from "../readers/people";
+import type { User } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import type { CheckinRecords } from "./checkin";
 import { invitedBy, medalWall, wearMedal } from "./medals";
@@ -22,10 +22,12 @@ export const decor: Table<Records> = {
       name_effect: user.name_effect,
       tier: tierOf(user),
     }),
-    "POST /user/decor/equip": putOn,
     "GET /user/medals": medalWall,
-    "POST /user/medals/wear": wearMedal,
     "GET /user/referral": ({ site, user }) => referralOf(site, user),
+  },
+  writers: {
+    "POST /user/decor/equip": putOn,
+    "POST /user/medals/wear": wearMedal,
   },
 };
 
@@ -53,7 +55,6 @@ const kinds = [
 ] as const;
 
 function putOn({ site, user }: UserCall<Records>, fields: Fields): Record<string, string> {
-  refuseBanned(user);
   const kind = kinds.find(({ name }) => Object.hasOwn(fields, name));
   const wanted = kind?.offered.find(({ key }) => key === fields[kind.name]);
   if (!kind || !wanted) throw new ServiceRefusal("没有这件装扮。", 400);

@@ -3,7 +3,7 @@ import type { Medal, MedalWall } from "../../contract/online";
 import { ServiceRefusal } from "../../service/service-request";
 import { type Measure, type MedalContent, medals } from "../content/medals";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
-import { levelOf, refuseBanned, type User } from "../readers/people";
+import { levelOf, type User } from "../readers/people";
 import type { UserCall } from "../requests/call";
 import { type CheckinRecords, longestStreak } from "./checkin";
 
@@ -64,7 +64,6 @@ export const medalWall = ({ site, user }: UserCall<Records>): MedalWall => ({
 
 /** Puts a medal on, or takes it off again. `seen` is whether it was worn when somebody pressed the button. */
 export function wearMedal({ site, user }: UserCall<Records>, { medal_key, seen }: Fields): void {
-  refuseBanned(user);
   const found = earned(site, user).find(({ medal }) => medal.key === medal_key);
   if (!found) throw new ServiceRefusal("还没有获得这枚勋章。", 400);
   user.medals.set(found.medal.key, !(seen ?? found.worn));

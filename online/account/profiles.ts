@@ -2,7 +2,7 @@ import { type Fields, textOf } from "../../contract/loose-values";
 import type { PublicProfile, WorldSummary } from "../../contract/online";
 import { ServiceRefusal } from "../../service/service-request";
 import type { LibraryRecords } from "../libraries/libraries";
-import { fansOf, findPerson, levelOf, peopleIn, personView, refuseBanned, type User } from "../readers/people";
+import { fansOf, findPerson, levelOf, peopleIn, personView, type User } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import { isListed, type World, worldSummary } from "../worlds/worlds";
 import type { CheckinRecords } from "./checkin";
@@ -15,14 +15,6 @@ export const profiles: Table<Records> = {
   users: {
     "GET /user/search": ({ site, user }, { keywords }) => ({ items: search(site, user, textOf(keywords)) }),
     "GET /user/friends": ({ site, user }) => ({ items: peopleIn(site.people, user.friends) }),
-    "POST /user/friends": ({ site, user }, { target_id }) => {
-      refuseBanned(user);
-      const target = findPerson(site.people, target_id);
-      if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
-      if (target.blocked.has(user.id)) throw new ServiceRefusal("对方没有接受你的好友申请。", 403);
-      user.friends.add(target.id);
-      target.friends.add(user.id);
-    },
     "DELETE /user/friends": ({ site, user }, { target_id }) => {
       user.friends.delete(textOf(target_id));
       site.people.users.get(textOf(target_id))?.friends.delete(user.id);
@@ -31,6 +23,15 @@ export const profiles: Table<Records> = {
     "GET /user/public": profileOf,
     "GET /user/public/likes": (call, { id }) => markedBy(call, id, "likes"),
     "GET /user/public/favorites": (call, { id }) => markedBy(call, id, "favourites"),
+  },
+  writers: {
+    "POST /user/friends": ({ site, user }, { target_id }) => {
+      const target = findPerson(site.people, target_id);
+      if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
+      if (target.blocked.has(user.id)) throw new ServiceRefusal("对方没有接受你的好友申请。", 403);
+      user.friends.add(target.id);
+      target.friends.add(user.id);
+    },
   },
 };
 

@@ -13,7 +13,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { noteVisit, welcome } from "../readers/growth";
 import type { LedgerRecords } from "../readers/ledger";
 import { type NoticeRecords, noticesOf } from "../readers/notices";
-import { type PeopleRecords, refuseBanned, register, signIn, userView } from "../readers/people";
+import { type PeopleRecords, register, signIn, userView } from "../readers/people";
 import { type Call, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { findOperation, type Outcomes } from "../requests/outcomes";
@@ -70,13 +70,13 @@ export const session: Table<SessionRecords> = {
       const own = site.tickets.filter(ticket => ticket.user_id === user.id);
       return { items: pageOf(own, fields, 10).map(ticketView), total: own.length };
     },
-    "POST /feedback": addTicket,
     "GET /feedback/:id": ({ site, user }, { id }) => {
       const ticket = site.tickets.find(one => one.id === id && one.user_id === user.id);
       if (!ticket) throw notFound();
       return { feedback: ticketView(ticket) };
     },
   },
+  writers: { "POST /feedback": addTicket },
 };
 
 async function registerReader({ site }: Call<SessionRecords>, fields: Fields): Promise<SignedIn> {
@@ -94,7 +94,6 @@ async function registerReader({ site }: Call<SessionRecords>, fields: Fields): P
 const ticketView = ({ user_id: _, ...ticket }: StoredTicket): Ticket => ticket;
 
 function addTicket({ site, user }: UserCall<SessionRecords>, fields: Fields): { feedback: Ticket } {
-  refuseBanned(user);
   const category = ticketCategories.find(one => one === fields.category);
   if (!category) throw new ServiceRefusal("请选择反馈类型。", 400);
   const ticket: StoredTicket = {

@@ -6,7 +6,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { posts as content, type Section, sections } from "../content/posts";
 import { dayOf, privilegesOf, today } from "../readers/growth";
 import { type NoticeRecords, notify } from "../readers/notices";
-import { nameOf, type PeopleRecords, refuseBanned, type User } from "../readers/people";
+import { nameOf, type PeopleRecords, type User } from "../readers/people";
 import { type Call, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
@@ -28,10 +28,12 @@ export const forum: Table<ForumRecords> = {
     "GET /forum/posts": listPosts,
     "GET /forum/posts/:id": openPost,
   },
-  users: {
+  writers: {
     "POST /forum/posts": addPost,
     "POST /forum/posts/edit": editPost,
     "POST /forum/posts/:id/comments": addComment,
+  },
+  users: {
     "POST /forum/posts/:id/delete": ({ site, user }, { id }) => {
       const post = findPost(site, id);
       if (post.author_id !== user.id && !user.is_admin) throw new ServiceRefusal("只能删除自己的帖子。", 403);
@@ -138,7 +140,6 @@ function openPost({ site, user }: Call<ForumRecords>, { id }: Fields): OpenedPos
 const readTitle = (value: unknown): string => readWords(value, 100);
 
 function addPost({ site, user }: UserCall<ForumRecords>, fields: Fields): { id: string } {
-  refuseBanned(user);
   const section = sections.find(one => idOf(one) === fields.section_id);
   if (!section) throw notFound();
   const written = { title: readTitle(fields.title), content: readWords(fields.content) };
@@ -171,7 +172,6 @@ function refuseTooMany({ posts }: ForumRecords, user: User): void {
 }
 
 function editPost({ site, user }: UserCall<ForumRecords>, fields: Fields): void {
-  refuseBanned(user);
   const post = findPost(site, fields.id);
   if (post.author_id !== user.id) throw new ServiceRefusal("只能编辑自己的帖子。", 403);
   if (!privilegesOf(user).canEditOwn) throw new ServiceRefusal("达到 Lv.41 后才能编辑帖子。", 403);
@@ -183,7 +183,6 @@ function editPost({ site, user }: UserCall<ForumRecords>, fields: Fields): void 
 }
 
 function addComment({ site, user }: UserCall<ForumRecords>, fields: Fields): void {
-  refuseBanned(user);
   const post = findPost(site, fields.id);
   const content = readWords(fields.content);
   refuseForcedWords(site, user, content);

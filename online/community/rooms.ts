@@ -3,7 +3,7 @@ import type { RoomLists, RoomMessage } from "../../contract/online";
 import { unixNow } from "../../contract/unix-time";
 import { ServiceRefusal } from "../../service/service-request";
 import { rooms as content } from "../content/rooms";
-import { findTyped, nameOf, refuseAtNight, refuseBanned, type User } from "../readers/people";
+import { findTyped, nameOf, refuseAtNight, type User } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
 import { isLonger, LONGEST_TEXT, readWords } from "../requests/fields";
 import { refuseForcedWords } from "../requests/forced-words";
@@ -18,12 +18,6 @@ export const rooms: Table<RoomRecords> = {
     "GET /rooms/messages": ({ site, user }, { room_id, after_id }) => ({
       items: messagesIn(site, findRoom(site, user, room_id), Number(textOf(after_id)) || 0),
     }),
-    "POST /rooms/messages": say,
-    "POST /rooms/direct": ({ site, user }, { target_user_id }) => {
-      refuseBanned(user);
-      return { room_id: roomOfTwo(site, user, findTyped(site.people, target_user_id)).id };
-    },
-
     "POST /user/blacklist": ({ site, user }, { target_id }) => {
       const near = writersTo(site, user).filter(one => !user.blocked.has(one.id));
       const target = findTyped(site.people, target_id, near);
@@ -31,6 +25,12 @@ export const rooms: Table<RoomRecords> = {
       user.blocked.add(target.id);
     },
     "DELETE /user/blacklist": ({ user }, { target_id }) => void user.blocked.delete(textOf(target_id)),
+  },
+  writers: {
+    "POST /rooms/messages": say,
+    "POST /rooms/direct": ({ site, user }, { target_user_id }) => ({
+      room_id: roomOfTwo(site, user, findTyped(site.people, target_user_id)).id,
+    }),
   },
 };
 
@@ -133,7 +133,6 @@ function keep(site: RoomRecords, room: Room, message: Spoken): void {
 const MOST_PICTURES = 4;
 
 function say({ site, user }: UserCall<RoomRecords>, fields: Fields): void {
-  refuseBanned(user);
   refuseAtNight(user);
   const room = findRoom(site, user, fields.room_id);
   for (const id of room.two ?? []) if (id !== user.id) refuseUnwanted(user, site.people.users.get(id));

@@ -10,7 +10,7 @@ import { violations } from "../content/violations";
 import { earlierArchives } from "../libraries/beginnings";
 import type { BillRecords } from "../libraries/bills";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
-import { ban, findPerson, isBanned, nameOf, refuseBanned } from "../readers/people";
+import { ban, findPerson, isBanned, nameOf } from "../readers/people";
 import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { findWorld } from "../worlds/worlds";
@@ -24,7 +24,7 @@ export interface ReportRecords extends LibraryRecords, ForumRecords, BillRecords
 
 /** What readers report, and what becomes of it. */
 export const reports: Table<ReportRecords> = {
-  users: { "POST /reports": addReport },
+  writers: { "POST /reports": addReport },
   administrators: {
     "GET /admin/reports": listReports,
     "POST /admin/reports": decideReport,
@@ -66,7 +66,6 @@ const readTarget: Partial<Record<ReportKind, (site: ReportRecords, id: unknown) 
 };
 
 function addReport({ site, user }: UserCall<ReportRecords>, fields: Fields): void {
-  refuseBanned(user);
   const kind = (["app", "forum"] as const).find(one => one === fields.target_type);
   const target = kind && readTarget[kind]?.(site, fields.target_id);
   if (!target) throw new Error("无法举报这项内容。");

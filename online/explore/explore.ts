@@ -7,7 +7,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { genres } from "../content/world";
 import { handOn, type LibraryRecords, libraryOf, studioOf } from "../libraries/libraries";
 import { notify } from "../readers/notices";
-import { findPerson, refuseBanned, type User } from "../readers/people";
+import { findPerson, type User } from "../readers/people";
 import { type Call, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords, searchFor } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
@@ -52,18 +52,14 @@ export const explore: Table<ExploreRecords> = {
       const chosen = site.experiences.get(user.id) ?? new Map<string, number>();
       site.experiences.set(user.id, chosen.set(world.id, unixNow()));
     },
-    "POST /apps/comments": addComment,
     "POST /comments/delete": deleteComment,
-    "POST /apps/favorite": ({ site, user }, { app_id, seen }) => {
-      refuseBanned(user);
-      return toggle(findWorld(site, app_id).favourites.users, user.id, seen);
-    },
-    "POST /apps/like": ({ site, user }, { app_id, seen }) => {
-      refuseBanned(user);
-      return toggle(findWorld(site, app_id).likes.users, user.id, seen);
-    },
+  },
+  writers: {
+    "POST /apps/comments": addComment,
+    "POST /apps/favorite": ({ site, user }, { app_id, seen }) =>
+      toggle(findWorld(site, app_id).favourites.users, user.id, seen),
+    "POST /apps/like": ({ site, user }, { app_id, seen }) => toggle(findWorld(site, app_id).likes.users, user.id, seen),
     "POST /user/follow": ({ site, user }, { target_id, seen }) => {
-      refuseBanned(user);
       const target = findPerson(site.people, target_id);
       if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
       toggle(user.following, target.id, seen);
@@ -202,7 +198,6 @@ function commentsOn(site: ExploreRecords, appId: string, viewer?: User): WorldCo
 }
 
 function addComment({ site, user }: UserCall<ExploreRecords>, fields: Fields): void {
-  refuseBanned(user);
   const content = readWords(fields.content);
   refuseForcedWords(site, user, content);
   const world = findWorld(site, fields.app_id);

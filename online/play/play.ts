@@ -57,12 +57,10 @@ export const play: Table<Records> = {
     "GET /apps/conversations": pass,
     "POST /apps/conversations": pass,
     "POST /apps/branch": pass,
-    "POST /apps/chat-messages": reply,
     "POST /apps/chat-stop": stopReply,
     "POST /apps/chat-refund": () => {
       throw new Error("这里的回复不会被截断，没有可以退还的积分。");
     },
-    "POST /apps/rating": rateWorld,
     "POST /conversations/delete": pass,
     "POST /conversations/export": pass,
     "POST /conversations/import": pass,
@@ -83,7 +81,6 @@ export const play: Table<Records> = {
     "GET /conversations/invite": refuseInvitation,
     "POST /conversations/invite": refuseInvitation,
     "POST /messages/delete": pass,
-    "POST /messages/edit": editMessage,
     "GET /messages/cost": async (call, fields) => ({
       ...((await pass(call, fields)) as object),
       ...costView(call.site.replies.get(textOf(fields.id))),
@@ -98,6 +95,11 @@ export const play: Table<Records> = {
     "POST /messages/:id/characters": write,
     "POST /messages/:id/illustrate": (call, fields) => write(call, fields, "image"),
     "POST /messages/:id/narrate": (call, fields) => write(call, fields, "tts"),
+  },
+  writers: {
+    "POST /apps/chat-messages": reply,
+    "POST /apps/rating": rateWorld,
+    "POST /messages/edit": editMessage,
   },
 };
 
@@ -230,7 +232,6 @@ function freeReplies({ site, user }: Call<Records>, { app_id }: Fields) {
 
 /** The same rating as the one that comes with a comment. */
 function rateWorld({ site, user }: UserCall<Records>, { app_id, rating }: Fields) {
-  refuseBanned(user);
   const world = site.worlds.get(textOf(app_id));
   const given = Number(rating);
   if (!world) throw notFound();
@@ -244,7 +245,6 @@ function rateWorld({ site, user }: UserCall<Records>, { app_id, rating }: Fields
 
 async function reply(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   const { site, user } = call;
-  refuseBanned(user);
   refuseAtNight(user);
   if (!fields.regenerate) readWords(fields.query);
   refuseForcedWords(site, user, fields.query);
@@ -319,7 +319,6 @@ async function readMessages(call: UserCall<Records>, fields: Fields): Promise<un
 /** An action in other words is played again, and paid like any other. Whoever stops it keeps the story as it was. */
 async function editMessage(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   const { site, user, left: signal } = call;
-  refuseBanned(user);
   refuseForcedWords(site, user, fields.content);
   const own = checkChoice(site, user, fields);
   const place = placeOf(site, user, fields);

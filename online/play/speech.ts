@@ -13,7 +13,7 @@ import {
   type ModelRecords,
 } from "../libraries/models";
 import { bookPoints, type LedgerRecords, noteModelCall, spendPoints } from "../readers/ledger";
-import { refuseBanned, type User } from "../readers/people";
+import type { User } from "../readers/people";
 import type { UserCall } from "../requests/call";
 import { readWords } from "../requests/fields";
 import { addressOf, type MediaRecords } from "../requests/media";
@@ -43,7 +43,6 @@ export const quoteSpeech = ({ site, user }: UserCall<SpeechRecords>, fields: Fie
 
 export async function speak(call: UserCall<SpeechRecords>, fields: Fields): Promise<{ url: string }> {
   const { site, user } = call;
-  refuseBanned(user);
   const { connection, provider, price } = findVoice(site, user, fields);
   const text = readWords(fields.text);
   const key = speechKey(user, fields);
@@ -80,7 +79,6 @@ export async function speak(call: UserCall<SpeechRecords>, fields: Fields): Prom
 /** The words of a recording. Nobody pays for them. */
 export async function transcribe(call: UserCall<SpeechRecords>, { file }: Fields): Promise<{ text: string }> {
   const { site, user } = call;
-  refuseBanned(user);
   const model = site.models.find(one => one.provider === "transcription" && one.is_enabled);
   if (!model) throw new ServiceRefusal("语音识别暂时不可用。", 400);
   const address = isRecord(file) ? textOf(file.data) : "";

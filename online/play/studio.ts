@@ -6,7 +6,6 @@ import { interests } from "../../service/replica-studio-media";
 import type { BillRecords } from "../libraries/bills";
 import { handOn, type LibraryRecords, studioOf } from "../libraries/libraries";
 import { checkChoice } from "../libraries/models";
-import { refuseBanned } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import type { WordRecords } from "../requests/forced-words";
 import { addressOf, readUpload } from "../requests/media";
@@ -31,12 +30,6 @@ export const studio: Table<Records> = {
       await pass(call);
       if (draft) withdrawWorld(call.site, draft.book.id);
     },
-    "POST /my/apps/:id/publish": async call => {
-      refuseBanned(call.user);
-      const answer = (await pass(call).catch(nameTheSite)) as PublishAnswer;
-      return { ...answer, app: ownView(call, answer.app) };
-    },
-    "POST /my/apps/:id/preview": tryTurn,
     "GET /my/apps/:id/stats": ({ site, user }, { id }) => ({ days: playDays(site, bookOf(site, user, textOf(id))) }),
     "POST /my/apps/:id/mods": pass,
     "GET /my/apps/:id/world-package": call => pass(call).catch(nameTheSite),
@@ -50,6 +43,13 @@ export const studio: Table<Records> = {
     "GET /image/library": pass,
     "POST /image/library": pass,
     "POST /uploads/image": pass,
+  },
+  writers: {
+    "POST /my/apps/:id/publish": async call => {
+      const answer = (await pass(call).catch(nameTheSite)) as PublishAnswer;
+      return { ...answer, app: ownView(call, answer.app) };
+    },
+    "POST /my/apps/:id/preview": tryTurn,
     "POST /upload": takeFile,
     "POST /studio/ai-chat": assist,
     "POST /studio/ai-fill": assist,
@@ -70,7 +70,6 @@ function nameTheSite(error: unknown): never {
 }
 
 function assist(call: UserCall<Records>, fields: Fields): Promise<unknown> {
-  refuseBanned(call.user);
   return paid(call, fields, studioOf(call.site, call.user), { signal: call.left });
 }
 
@@ -120,14 +119,12 @@ function playDays(site: Records, bookId: string): PlayDay[] {
 /** A trial ends with the page that asked for it. It costs nothing, and nobody keeps what it writes. */
 function tryTurn(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   const { site, user, left, onEvent } = call;
-  refuseBanned(user);
   checkChoice(site, user, fields);
   return handOn(call, studioOf(site, user), { onEvent, signal: left });
 }
 
 /** Pictures that the studio can use stand in the author's image library too. */
 async function takeFile(call: UserCall<Records>, { data_url }: Fields): Promise<UploadAnswer> {
-  refuseBanned(call.user);
   const { kind, dataUrl } = readUpload(data_url);
   const isPicture = kind === "image" && !dataUrl.startsWith("data:image/svg");
   // It takes smaller ones than the site does.

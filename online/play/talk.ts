@@ -26,6 +26,8 @@ export const talk: Table<Records> = {
   },
   users: {
     "POST /tts/quote": quoteSpeech,
+  },
+  writers: {
     "POST /tts": speak,
     "POST /asr": transcribe,
   },

@@ -33,6 +33,8 @@ export interface Table<Records> {
   everybody?: Routes<Call<Records>>;
   /** Guests are refused. */
   users?: Routes<UserCall<Records>>;
+  /** Who is banned is refused too: they can look on, and see to what is theirs. */
+  writers?: Routes<UserCall<Records>>;
   administrators?: Routes<UserCall<Records>>;
   /** What lies outside "/api", by how its path begins. Such an address is asked without a token; nothing is a 404. */
   files?: Record<string, (site: Records, url: URL) => SchemeReply | undefined>;

@@ -22,7 +22,7 @@ import { endOf, jsonIn, startOf, withoutMiddle } from "../../story/plain-text";
 import { contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { offeredModels } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
-import { refuseBanned, type User } from "../readers/people";
+import type { User } from "../readers/people";
 import { notFound } from "../requests/call";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
 import { openMedia } from "./work-media";
@@ -173,7 +173,6 @@ function findJob({ works }: Records, user: User, id: string): StoredJob {
 
 /** The points are taken at once. Who doesn't get a result gets them back. */
 export function startJob(site: Records, user: User, quoteId: string): GenerationJob {
-  refuseBanned(user);
   const quote = site.works.quotes.get(quoteId);
   if (quote?.user_id !== user.id) throw notFound();
   if (quote.job_id) return viewOf(findJob(site, user, quote.job_id));

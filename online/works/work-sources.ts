@@ -5,7 +5,7 @@ import { latestFirst } from "../../kit/dates";
 import { novelOf } from "../../service/save-novel";
 import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
-import { nameOf, refuseBanned, type User } from "../readers/people";
+import { nameOf, type User } from "../readers/people";
 import { notFound } from "../requests/call";
 import { findBegun, type World } from "../worlds/worlds";
 import type { NewWork } from "./work-records";
@@ -56,7 +56,6 @@ const archivesOf = (site: Records, user: User): Archive[] =>
     .flatMap(({ id, title, snapshot }) => (snapshot && isWorld(site, snapshot) ? [{ id, title, save: snapshot }] : []));
 
 export function changeLicence(site: Records, user: User, { id, allow_derivatives }: Fields): void {
-  refuseBanned(user);
   const world = site.worlds.get(textOf(id));
   if (world?.author_id !== user.id || world.kind !== "world") throw notFound();
   world.allow_derivatives = allow_derivatives === true;

@@ -21,7 +21,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { siteConfig } from "../../story/site-story";
 import type { LibraryRecords } from "../libraries/libraries";
 import { notify } from "../readers/notices";
-import { nameOf, refuseBanned } from "../readers/people";
+import { nameOf } from "../readers/people";
 import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
 import { isBlank, isLonger, pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
@@ -79,20 +79,11 @@ export const works: Table<Records> = {
         .sort((a, b) => b.updated_at - a.updated_at)
         .map(({ content: _, owner_id: __, ...work }) => work),
     }),
-    "POST /ip/workshop": createWork,
     "GET /ip/works/:id": ({ site, user }, { id }) => ({ work: ownView(findWork(site, user, id)) }),
     "PUT /ip/works/:id": saveWork,
-    "POST /ip/works/:id/submit": submitWork,
 
     "POST /ip/import-file": (_, fields) => readManuscript(fields),
-    "POST /ip/import-save": ({ site, user }, fields) => {
-      refuseBanned(user);
-      const novel = { ...importSave(site, user, fields), language: readLanguage(fields.language) };
-      return { work: ownView(addWork(site, user, novel)) };
-    },
-    "POST /ip/import-work": adaptWork,
     "GET /ip/sources": ({ site, user }) => sourcesOf(site, user),
-    "PUT /ip/apps/:id/license": ({ site, user }, fields) => changeLicence(site, user, fields),
     "POST /ip/assets/migrate": ({ site, user }) => {
       for (const work of worksOf(site, user)) hideMedia(site.works.media, work);
     },
@@ -101,7 +92,6 @@ export const works: Table<Records> = {
     "POST /ip/generation/quote": ({ site, user }, fields) =>
       makeQuote(site, findWork(site, user, fields.work_id), fields),
     "GET /ip/generation/jobs": ({ site, user }, { work_id }) => ({ items: jobsOf(site, user, textOf(work_id)) }),
-    "POST /ip/generation/jobs": ({ site, user }, { quote_id }) => ({ job: startJob(site, user, textOf(quote_id)) }),
     "POST /ip/generation/jobs/:id/cancel": ({ site, user }, { id }) => ({ job: cancelJob(site, user, textOf(id)) }),
     "POST /ip/generation/jobs/:id/apply": ({ site, user }, { id, version }) => {
       const { job, content } = applyJob(site, user, textOf(id), numberOf(version));
@@ -109,6 +99,17 @@ export const works: Table<Records> = {
       changeWork(work, { content });
       return { job, work: ownView(work) };
     },
+  },
+  writers: {
+    "POST /ip/workshop": createWork,
+    "POST /ip/works/:id/submit": submitWork,
+    "POST /ip/import-save": ({ site, user }, fields) => {
+      const novel = { ...importSave(site, user, fields), language: readLanguage(fields.language) };
+      return { work: ownView(addWork(site, user, novel)) };
+    },
+    "POST /ip/import-work": adaptWork,
+    "PUT /ip/apps/:id/license": ({ site, user }, fields) => changeLicence(site, user, fields),
+    "POST /ip/generation/jobs": ({ site, user }, { quote_id }) => ({ job: startJob(site, user, textOf(quote_id)) }),
   },
   administrators: {
     "GET /ip/reviews": ({ site }) => ({
@@ -142,7 +143,6 @@ const ownView = ({ owner_id: _, ...work }: StoredWork): CreativeWork => work;
 // writing
 
 function createWork({ site, user }: UserCall<Records>, fields: Fields): { work: CreativeWork } {
-  refuseBanned(user);
   if (fields.kind !== "novel") throw new Error("这里只能创作小说。");
   const written = readFields("novel", fields);
   // Only a manuscript that is brought in has something to read from the start.
@@ -225,7 +225,6 @@ function readContent(kind: WorkKind, content: unknown): WorkContent {
 
 /** A work that may be adapted becomes a novel of its own, which says where it comes from. */
 function adaptWork({ site, user }: UserCall<Records>, { source_id, kind }: Fields): { work: CreativeWork } {
-  refuseBanned(user);
   const revision = published(site).find(one => one.work_id === source_id);
   if (!revision) throw notFound();
   if (kind !== "novel") throw new Error("这里只能创作小说。");
@@ -257,7 +256,6 @@ function submitWork(
   { site, user }: UserCall<Records>,
   { id, version, rights_confirmed }: Fields,
 ): { work: CreativeWork } {
-  refuseBanned(user);
   const work = findWork(site, user, id);
   refuseOldVersion(work, version);
   if (rights_confirmed !== true) throw new Error("请先确认你拥有作品的权利。");
