@@ -28,7 +28,7 @@
 //
 // What stands ready for every table:
 //
-//     requests/   call.ts          what a table is made of, `notFound()` and `alreadyHandled()`
+//     requests/   call.ts          what a table is made of; existing(value) refuses where there is none
 //                 fields.ts        readWords(value, most): trimmed, neither blank nor too long; pageOf(items, fields, size)
 //                 media.ts         readUpload(data address), addressOf(media, data address); libraries hold such addresses
 //                 forced-words.ts  refuseForcedWords(site, user, …texts)

@@ -7,7 +7,7 @@ import { explainRefusal } from "../../desktop/refusals";
 import { exchange, readJson, send, valueAt } from "../../desktop/service-call";
 import { failureText } from "../../kit/failures";
 import { configurationsOf, type ModelRecords, type StoredConfiguration } from "../libraries/models";
-import { notFound, type Table, type UserCall } from "../requests/call";
+import { existing, type Table, type UserCall } from "../requests/call";
 
 /** Models that readers bring along. What is asked of one goes to the address that was typed, and nowhere else. */
 export const ownModels: Table<ModelRecords> = {
@@ -62,11 +62,8 @@ function addConfiguration({ site, user }: UserCall<ModelRecords>, fields: Fields
   site.configurations.set(user.id, [...configurationsOf(site, user), configuration]);
 }
 
-function findConfiguration({ site, user }: UserCall<ModelRecords>, { id }: Fields): StoredConfiguration {
-  const found = configurationsOf(site, user).find(one => one.id === id);
-  if (!found) throw notFound();
-  return found;
-}
+const findConfiguration = ({ site, user }: UserCall<ModelRecords>, { id }: Fields): StoredConfiguration =>
+  existing(configurationsOf(site, user).find(one => one.id === id));
 
 const PATIENCE_MS = 30_000;
 

@@ -5,7 +5,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { realNames } from "../content/real-names";
 import { type NoticeRecords, notify } from "../readers/notices";
 import type { PeopleRecords, User } from "../readers/people";
-import { alreadyHandled, notFound } from "../requests/call";
+import { alreadyHandled, existing } from "../requests/call";
 
 export interface RealNameRecords extends PeopleRecords, NoticeRecords {
   realNames: RealNames;
@@ -62,8 +62,7 @@ export const realNameCases = ({ realNames, people }: RealNameRecords): RealNameC
 export function decideRealName({ realNames: { given }, people, notices }: RealNameRecords, fields: Fields): void {
   const { action, real_name, masked_id } = fields;
   const userId = textOf(fields.user_id);
-  const known = given.get(userId);
-  if (!known) throw notFound();
+  const known = existing(given.get(userId));
   const seen = { real_name: real_name ?? known.real_name, masked_id: masked_id ?? known.masked_id };
   if (known.is_verified || seen.real_name !== known.real_name || seen.masked_id !== known.masked_id)
     throw alreadyHandled();

@@ -14,7 +14,7 @@ import { noteVisit, welcome } from "../readers/growth";
 import type { LedgerRecords } from "../readers/ledger";
 import { type NoticeRecords, noticesOf } from "../readers/notices";
 import { type PeopleRecords, register, signIn, userView } from "../readers/people";
-import { type Call, notFound, type Table, type UserCall } from "../requests/call";
+import { type Call, existing, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { findOperation, type Outcomes } from "../requests/outcomes";
 
@@ -48,11 +48,8 @@ export const session: Table<SessionRecords> = {
       noteVisit(user);
       return { user: userView(user) };
     },
-    "GET /operations/:id": async ({ site, user }, { id }) => {
-      const operation = await findOperation(site.outcomes, user.id, textOf(id));
-      if (!operation) throw notFound();
-      return operation;
-    },
+    "GET /operations/:id": async ({ site, user }, { id }) =>
+      existing(await findOperation(site.outcomes, user.id, textOf(id))),
     "GET /user/notifications": ({ site, user }) => {
       const items = noticesOf(site.notices, user);
       return { items, unread: items.filter(notice => !notice.is_read).length };
@@ -70,11 +67,9 @@ export const session: Table<SessionRecords> = {
       const own = site.tickets.filter(ticket => ticket.user_id === user.id);
       return { items: pageOf(own, fields, 10).map(ticketView), total: own.length };
     },
-    "GET /feedback/:id": ({ site, user }, { id }) => {
-      const ticket = site.tickets.find(one => one.id === id && one.user_id === user.id);
-      if (!ticket) throw notFound();
-      return { feedback: ticketView(ticket) };
-    },
+    "GET /feedback/:id": ({ site, user }, { id }) => ({
+      feedback: ticketView(existing(site.tickets.find(one => one.id === id && one.user_id === user.id))),
+    }),
   },
   writers: { "POST /feedback": addTicket },
 };

@@ -7,7 +7,7 @@ import { posts as content, type Section, sections } from "../content/posts";
 import { dayOf, privilegesOf, today } from "../readers/growth";
 import { type NoticeRecords, notify } from "../readers/notices";
 import { nameOf, type PeopleRecords, type User } from "../readers/people";
-import { type Call, notFound, type Table, type UserCall } from "../requests/call";
+import { type Call, existing, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
 
@@ -113,11 +113,7 @@ function postView({ people }: ForumRecords, post: Post): ForumPost {
   };
 }
 
-export function findPost({ posts }: ForumRecords, id: unknown): Post {
-  const post = posts.find(one => one.id === id);
-  if (!post) throw notFound();
-  return post;
-}
+export const findPost = ({ posts }: ForumRecords, id: unknown): Post => existing(posts.find(one => one.id === id));
 
 function openPost({ site, user }: Call<ForumRecords>, { id }: Fields): OpenedPost {
   const post = findPost(site, id);
@@ -140,8 +136,7 @@ function openPost({ site, user }: Call<ForumRecords>, { id }: Fields): OpenedPos
 const readTitle = (value: unknown): string => readWords(value, 100);
 
 function addPost({ site, user }: UserCall<ForumRecords>, fields: Fields): { id: string } {
-  const section = sections.find(one => idOf(one) === fields.section_id);
-  if (!section) throw notFound();
+  const section = existing(sections.find(one => idOf(one) === fields.section_id));
   const written = { title: readTitle(fields.title), content: readWords(fields.content) };
   refuseForcedWords(site, user, written.title, written.content);
   refuseTooMany(site, user);

@@ -16,7 +16,7 @@ import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { bookPoints } from "../readers/ledger";
 import { notify } from "../readers/notices";
 import { ban, findPerson, isBanned, levelOf, nameOf, type User } from "../readers/people";
-import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
+import { alreadyHandled, existing, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { addressOf } from "../requests/media";
@@ -152,8 +152,7 @@ function voicesOf({ people, media, startedAt }: Records): KeptVoice[] {
 
 /** An empty reply leaves the earlier one as it is. `seen` is the reply that stood there when this one was written. */
 function answerTicket({ site, user }: UserCall<Records>, fields: Fields): void {
-  const ticket = site.tickets.find(one => one.id === fields.id);
-  if (!ticket) throw notFound();
+  const ticket = existing(site.tickets.find(one => one.id === fields.id));
   if (ticket.status === "closed") throw alreadyHandled();
   if (typeof fields.seen === "string" && fields.seen !== (ticket.reply ?? ""))
     throw new ServiceRefusal("这条反馈刚刚有了别的回复。再发送一次，就以这里的为准。", 409);

@@ -5,7 +5,7 @@ import { normaliseBaseUrl } from "../../contract/model-address";
 import { ServiceRefusal } from "../../service/service-request";
 import { kindOf, readModels } from "../account/own-models";
 import type { ModelRecords, ModelService, StoredModel } from "../libraries/models";
-import { notFound, type Table, type UserCall } from "../requests/call";
+import { existing, type Table, type UserCall } from "../requests/call";
 import { readWords } from "../requests/fields";
 
 export interface ModelKeepingRecords extends ModelRecords {
@@ -43,11 +43,8 @@ export const modelKeeping: Table<ModelKeepingRecords> = {
 
 const modelView = ({ service: _, ...model }: StoredModel): KeptModel => model;
 
-function findModel({ models }: ModelKeepingRecords, id: unknown): StoredModel {
-  const model = models.find(one => one.id === id);
-  if (!model) throw notFound();
-  return model;
-}
+const findModel = ({ models }: ModelKeepingRecords, id: unknown): StoredModel =>
+  existing(models.find(one => one.id === id));
 
 /** A free model costs 0; nothing at all is no price. */
 function readPrice(value: unknown): number {

@@ -11,7 +11,7 @@ import { earlierArchives } from "../libraries/beginnings";
 import type { BillRecords } from "../libraries/bills";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { ban, findPerson, isBanned, nameOf } from "../readers/people";
-import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
+import { alreadyHandled, existing, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { findWorld } from "../worlds/worlds";
 
@@ -118,11 +118,7 @@ function entryOf(site: ReportRecords, { by, target, ...report }: Report): Report
   };
 }
 
-function findReport(site: ReportRecords, id: unknown): Report {
-  const report = site.reports.find(one => one.id === id);
-  if (!report) throw notFound();
-  return report;
-}
+const findReport = (site: ReportRecords, id: unknown): Report => existing(site.reports.find(one => one.id === id));
 
 /** Without an action, this report alone is done with. A decision settles all that wait for it. */
 function decideReport(

@@ -3,7 +3,7 @@ import { type Fields, textOf } from "../../contract/loose-values";
 import { shelfEntry } from "../../service/replica-studio-drafts";
 import { studioDraftView } from "../../service/replica-studio-views";
 import { nameOf } from "../readers/people";
-import { notFound, type Table, type UserCall } from "../requests/call";
+import { existing, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords, searchFor } from "../requests/fields";
 import { decide, type ReviewRecords, type Revision } from "../worlds/reviews";
 import { likesOf } from "../worlds/worlds";
@@ -53,8 +53,7 @@ const entryOf = ({ people }: ReviewRecords, { id, author_id, status, world }: Re
 
 /** The work as the studio shows it to its author. */
 function inspect({ site }: UserCall<ReviewRecords>, { id }: Fields): InspectedWork {
-  const revision = queueOf(site).find(one => one.world.id === id);
-  if (!revision) throw notFound();
+  const revision = existing(queueOf(site).find(one => one.world.id === id));
   const { book } = revision.world;
   const { app, config } = studioDraftView({ db: { books: [book], saves: [] } }, shelfEntry(book));
   const world = site.worlds.get(book.id);

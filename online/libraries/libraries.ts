@@ -20,7 +20,7 @@ import { latestBooks } from "../../story/world-engine";
 import { genres } from "../content/world";
 import { type LedgerRecords, type ModelCall, noteModelCall } from "../readers/ledger";
 import type { User } from "../readers/people";
-import { type Call, notFound } from "../requests/call";
+import { type Call, existing } from "../requests/call";
 import { checkMedia, keepMedia } from "../requests/media";
 import { handIn, type ReviewRecords, revisionOf } from "../worlds/reviews";
 import { findBegun } from "../worlds/worlds";
@@ -140,10 +140,9 @@ export function placeOf(site: LibraryRecords, user: User, fields: Fields): Place
     const bookId = named || saveIn(shelf.db.saves)?.bookId;
     if (bookId) return { holding: shelf, session: sessionOf(shelf, bookId, false), bookId };
   }
-  const draft: Draft | undefined = named
-    ? replicaDraft(works, named)
-    : works.db.drafts.find(one => saveIn(one.replicaPreviewSaves ?? []));
-  if (!draft) throw notFound();
+  const draft: Draft = existing(
+    named ? replicaDraft(works, named) : works.db.drafts.find(one => saveIn(one.replicaPreviewSaves ?? [])),
+  );
   return { holding: works, session: sessionOf(works, draft.id, true), bookId: draft.id };
 }
 

@@ -33,7 +33,7 @@ import {
 } from "../libraries/models";
 import { notePlayed } from "../readers/growth";
 import { levelOf, refuseAtNight, refuseBanned, type User } from "../readers/people";
-import { type Call, notFound, type Table, type UserCall } from "../requests/call";
+import { type Call, existing, notFound, type Table, type UserCall } from "../requests/call";
 import { readWords } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
 import { authorOf, countPlay, coversOf, favouritesOf, findBegun, ratingOf, suits, type World } from "../worlds/worlds";
@@ -232,9 +232,8 @@ function freeReplies({ site, user }: Call<Records>, { app_id }: Fields) {
 
 /** The same rating as the one that comes with a comment. */
 function rateWorld({ site, user }: UserCall<Records>, { app_id, rating }: Fields) {
-  const world = site.worlds.get(textOf(app_id));
+  const world = existing(site.worlds.get(textOf(app_id)));
   const given = Number(rating);
-  if (!world) throw notFound();
   if (!Number.isInteger(given) || given < 1 || given > 10) throw new Error("评分范围为 1 到 10。");
   world.ratings.set(user.id, given);
   const { rating_count, rating_sum } = ratingOf(world);

@@ -42,4 +42,10 @@ export interface Table<Records> {
 
 export const notFound = (): ServiceRefusal => new ServiceRefusal("没有找到这项内容，它可能已被删除。", 404);
 
+/** What a request names must be there. */
+export function existing<Value>(value: Value | undefined): Value {
+  if (value === undefined) throw notFound();
+  return value;
+}
+
 export const alreadyHandled = (): ServiceRefusal => new ServiceRefusal("这项内容已经处理过了。", 409);

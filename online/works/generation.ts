@@ -23,7 +23,7 @@ import { contextOf, type LibraryRecords, libraryOf } from "../libraries/librarie
 import { offeredModels } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
 import type { User } from "../readers/people";
-import { notFound } from "../requests/call";
+import { existing, notFound } from "../requests/call";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
 import { openMedia } from "./work-media";
 import {
@@ -165,11 +165,8 @@ const viewOf = ({ user_id: _, index: __, prompt: ___, cost: ____, stop: _____, .
 export const jobsOf = (site: Records, user: User, workId: string): GenerationJob[] =>
   site.works.jobs.filter(job => job.user_id === user.id && job.work_id === workId).map(viewOf);
 
-function findJob({ works }: Records, user: User, id: string): StoredJob {
-  const job = works.jobs.find(one => one.id === id && one.user_id === user.id);
-  if (!job) throw notFound();
-  return job;
-}
+const findJob = ({ works }: Records, user: User, id: string): StoredJob =>
+  existing(works.jobs.find(one => one.id === id && one.user_id === user.id));
 
 /** The points are taken at once. Who doesn't get a result gets them back. */
 export function startJob(site: Records, user: User, quoteId: string): GenerationJob {

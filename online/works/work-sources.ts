@@ -6,7 +6,7 @@ import { novelOf } from "../../service/save-novel";
 import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { nameOf, type User } from "../readers/people";
-import { notFound } from "../requests/call";
+import { existing, notFound } from "../requests/call";
 import { findBegun, type World } from "../worlds/worlds";
 import type { NewWork } from "./work-records";
 
@@ -65,8 +65,7 @@ export function changeLicence(site: Records, user: User, { id, allow_derivatives
 export function importSave(site: Records, user: User, fields: Fields): Omit<NewWork, "language"> {
   if (fields.rights_confirmed !== true) throw new Error("请先确认你拥有改编的权利。");
   const archive = fields.archive_id ? archivesOf(site, user).find(one => one.id === fields.archive_id) : undefined;
-  const save = archive?.save ?? conversationsOf(site, user).find(one => one.id === fields.conversation_id);
-  if (!save) throw notFound();
+  const save = existing(archive?.save ?? conversationsOf(site, user).find(one => one.id === fields.conversation_id));
   const world = site.worlds.get(save.bookId);
   if (!isOpen(world, user)) throw new ServiceRefusal("原作品尚未开放改编。", 403);
   const { db } = libraryOf(site, user, "shelf");

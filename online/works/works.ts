@@ -22,7 +22,7 @@ import { siteConfig } from "../../story/site-story";
 import type { LibraryRecords } from "../libraries/libraries";
 import { notify } from "../readers/notices";
 import { nameOf } from "../readers/people";
-import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
+import { alreadyHandled, existing, type Table, type UserCall } from "../requests/call";
 import { isBlank, isLonger, pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { decide, type Revision } from "../worlds/reviews";
@@ -67,11 +67,7 @@ export const works: Table<Records> = {
       );
       return { items, total: found.length };
     },
-    "GET /ip/catalog/:id": ({ site }, { id }) => {
-      const revision = published(site).find(one => one.work_id === id);
-      if (!revision) throw notFound();
-      return { work: publicView(site, revision) };
-    },
+    "GET /ip/catalog/:id": ({ site }, { id }) => ({ work: publicView(site, findPublished(site, id)) }),
   },
   users: {
     "GET /ip/workshop": ({ site, user }) => ({
@@ -137,6 +133,9 @@ export const works: Table<Records> = {
     },
   },
 };
+
+const findPublished = (site: Records, workId: unknown): WorkRevision =>
+  existing(published(site).find(one => one.work_id === workId));
 
 const ownView = ({ owner_id: _, ...work }: StoredWork): CreativeWork => work;
 
@@ -225,8 +224,7 @@ function readContent(kind: WorkKind, content: unknown): WorkContent {
 
 /** A work that may be adapted becomes a novel of its own, which says where it comes from. */
 function adaptWork({ site, user }: UserCall<Records>, { source_id, kind }: Fields): { work: CreativeWork } {
-  const revision = published(site).find(one => one.work_id === source_id);
-  if (!revision) throw notFound();
+  const revision = findPublished(site, source_id);
   if (kind !== "novel") throw new Error("这里只能创作小说。");
   if (!revision.allow_derivatives && revision.owner_id !== user.id)
     throw new ServiceRefusal("该来源尚未开放改编。", 403);
@@ -271,8 +269,7 @@ const hasContent = ({ chapters = [], pages = [], scenes = [] }: WorkContent): bo
   chapters.some(({ text }) => text.trim()) || [...pages, ...scenes].some(row => row.image_url || row.caption.trim());
 
 function reviewWork({ site, user }: UserCall<Records>, { id, action, note }: Fields): void {
-  const revision = site.works.revisions.get(textOf(id));
-  if (!revision) throw notFound();
+  const revision = existing(site.works.revisions.get(textOf(id)));
   if (revision.status !== "pending") throw alreadyHandled();
   const isApproved = readDecision(action);
   const words = readNote(isApproved, note);

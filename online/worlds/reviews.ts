@@ -5,7 +5,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { submissions } from "../content/submissions";
 import { type NoticeRecords, notify } from "../readers/notices";
 import type { User } from "../readers/people";
-import { alreadyHandled, notFound } from "../requests/call";
+import { alreadyHandled, existing } from "../requests/call";
 import { findBegun, newWorld, type World, type WorldRecords, type Worlds, worldOf } from "./worlds";
 
 export interface ReviewRecords extends WorldRecords, NoticeRecords {
@@ -54,8 +54,7 @@ export function decide(
   revisionId: string,
   { isApproved, note, mayTakeDown = false }: { isApproved: boolean; note: string; mayTakeDown?: boolean },
 ): void {
-  const revision = site.revisions.find(one => one.id === revisionId);
-  if (!revision) throw notFound();
+  const revision = existing(site.revisions.find(one => one.id === revisionId));
   const { world, author_id, status } = revision;
   const { id, book } = world;
   if (status === "rejected" || (status === "approved" && (isApproved || !mayTakeDown))) throw alreadyHandled();

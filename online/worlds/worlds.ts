@@ -10,7 +10,7 @@ import { people } from "../content/people";
 import type { SceneContent, WorldContent } from "../content/world";
 import { worlds } from "../content/worlds";
 import type { PeopleRecords, User } from "../readers/people";
-import { notFound } from "../requests/call";
+import { existing } from "../requests/call";
 import type { MediaRecords } from "../requests/media";
 
 export interface WorldRecords extends PeopleRecords, MediaRecords {
@@ -239,11 +239,7 @@ function characterOf(content: CharacterContent, startedAt: number): World {
   };
 }
 
-export function findWorld({ worlds }: WorldRecords, id: unknown): World {
-  const world = worlds.get(String(id));
-  if (!world) throw notFound();
-  return world;
-}
+export const findWorld = ({ worlds }: WorldRecords, id: unknown): World => existing(worlds.get(String(id)));
 
 /** Also one that was withdrawn, for whoever has begun with it. */
 export const findBegun = ({ worlds, withdrawn }: WorldRecords, id: string): World | undefined =>
