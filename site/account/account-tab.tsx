@@ -6,6 +6,7 @@ import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { Outcome } from "../controls/outcome";
 import { useOwnProfile, useTellChange } from "../controls/own-profile";
 import { TitleChip } from "../controls/person";
@@ -106,14 +107,7 @@ function RealName({ profile: { real_verified, has_realname } }: { profile: Profi
       <h3>实名认证 {real_verified ? "✅ 已认证" : has_realname && "⏳ 审核中"}</h3>
       <p>依据《未成年人网络保护条例》进行实名认证；身份证号 AES-256-GCM 加密存储，仅用于合规审核</p>
       {!real_verified && !has_realname && (
-        <form
-          className="l-realname"
-          noValidate
-          onSubmit={event => {
-            event.preventDefault();
-            void sending.run();
-          }}
-        >
+        <Form className="l-realname" noValidate onSend={() => sending.run()}>
           <input
             placeholder="真实姓名"
             aria-label="真实姓名"
@@ -131,7 +125,7 @@ function RealName({ profile: { real_verified, has_realname } }: { profile: Profi
           <Button type="submit" disabled={sending.isBusy}>
             {sending.isBusy ? "正在提交…" : "提交认证"}
           </Button>
-        </form>
+        </Form>
       )}
       {has_realname && !real_verified && <p className="l-info">实名信息已提交，请等待管理员审核。</p>}
       <Outcome of={sending} />

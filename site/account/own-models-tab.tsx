@@ -5,6 +5,7 @@ import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
 import { describeByok, readByokConfigs, setByokEnabled, useByokChoice } from "../controls/byok";
+import { Form } from "../controls/form";
 import { Outcome } from "../controls/outcome";
 import { secretField } from "../controls/secret-field";
 import { Tick } from "../controls/tick";
@@ -151,14 +152,7 @@ function NewConfiguration({ onSaved }: { onSaved(): Promise<void> }) {
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLSelectElement>) => write({ [name]: target.value }),
   });
   return (
-    <form
-      className="l-form"
-      autoComplete="off"
-      onSubmit={event => {
-        event.preventDefault();
-        void sending.run();
-      }}
-    >
+    <Form className="l-form" autoComplete="off" onSend={() => sending.run()}>
       <h3>➕ 添加一套配置</h3>
       <label className="ui-field">
         配置名称（备注）
@@ -188,6 +182,6 @@ function NewConfiguration({ onSaved }: { onSaved(): Promise<void> }) {
         {sending.isBusy ? "正在保存…" : "保存并启用"}
       </Button>
       <Outcome of={sending} />
-    </form>
+    </Form>
   );
 }

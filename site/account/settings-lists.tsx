@@ -2,6 +2,7 @@ import { type ReactNode, useId } from "react";
 import type { Person, PointsEntry, Prop } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { Failure, Outcome } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
@@ -139,13 +140,7 @@ export function BlacklistPage({ user }: SettingsParts) {
   return (
     <>
       <h3 id={label}>黑名单</h3>
-      <form
-        className="l-add"
-        onSubmit={event => {
-          event.preventDefault();
-          void sending.run();
-        }}
-      >
+      <Form className="l-add" onSend={() => sending.run()}>
         <input
           aria-labelledby={label}
           placeholder="输入用户 ID 拉黑"
@@ -156,7 +151,7 @@ export function BlacklistPage({ user }: SettingsParts) {
         <Button type="submit" disabled={sending.isBusy}>
           拉黑
         </Button>
-      </form>
+      </Form>
       <Outcome of={sending} />
       <Outcome of={removing} />
       <Arriving of={people} empty="暂无黑名单">

@@ -1,6 +1,7 @@
 import type { Ref } from "react";
 import type { ForumSection } from "../../contract/online";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { useAction } from "../controls/use-action";
 import type { Edits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
@@ -44,13 +45,7 @@ export function ComposeForm({
     onPublished(id);
   });
   return (
-    <form
-      className="l-compose"
-      onSubmit={event => {
-        event.preventDefault();
-        void publishing.run();
-      }}
-    >
+    <Form className="l-compose" onSend={() => publishing.run()}>
       <label>
         板块
         <select
@@ -72,7 +67,7 @@ export function ComposeForm({
       <Button type="submit" className="primary" disabled={publishing.isBusy}>
         {publishing.isBusy ? "正在处理…" : "发布"}
       </Button>
-    </form>
+    </Form>
   );
 }
 

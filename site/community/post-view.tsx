@@ -5,6 +5,7 @@ import { speak } from "../../kit/speak";
 import { Missing } from "../controls/arriving";
 import { ask, askText } from "../controls/ask";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { useFreeFocus } from "../controls/keep-focus";
 import { Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
@@ -186,13 +187,7 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
 
   return (
     <>
-      <form
-        className="l-compose"
-        onSubmit={event => {
-          event.preventDefault();
-          void saving.run();
-        }}
-      >
+      <Form className="l-compose" onSend={() => saving.run()}>
         <PostFields ref={title} fields={fields} isResting={saving.isBusy} onChange={edit} />
         <Notice of={saving} />
         <div className="ui-actions">
@@ -203,7 +198,7 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
             保存修改
           </Button>
         </div>
-      </form>
+      </Form>
       {isTold && (
         <div className="l-post-text" translate="no">
           {`${post.title}\n\n${post.content}`}
@@ -242,13 +237,7 @@ function Comments({ path, opened, comments }: CommentsParts) {
         ))}
       </ul>
       {user ? (
-        <form
-          className="l-room-draft"
-          onSubmit={event => {
-            event.preventDefault();
-            if (fields.content.trim()) void sending.run();
-          }}
-        >
+        <Form className="l-room-draft" onSend={() => fields.content.trim() && sending.run()}>
           <textarea
             rows={1}
             placeholder="发表评论…"
@@ -259,7 +248,7 @@ function Comments({ path, opened, comments }: CommentsParts) {
           <Button type="submit" disabled={sending.isBusy}>
             发表
           </Button>
-        </form>
+        </Form>
       ) : (
         <p>
           <SignInLink>登录后可评论</SignInLink>

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { pictureTypes } from "../../contract/media-path";
 import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
+import { Form } from "../controls/form";
 import { useAction } from "../controls/use-action";
 import type { Writing } from "../controls/use-writing";
 import { ViolationDialog } from "../conversation/message-dialogs";
@@ -53,13 +54,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
       {warning && <ViolationDialog text={warning} onClose={() => writing?.sending.clear()} />}
       <Notice of={attach} />
       <Notice of={dictation} />
-      <form
-        className="l-room-draft"
-        onSubmit={event => {
-          event.preventDefault();
-          send();
-        }}
-      >
+      <Form className="l-room-draft" onSend={() => send()}>
         {attach.isBusy && <div className="ui-tide" />}
         {images.length > 0 && (
           <div className="l-attached">
@@ -112,7 +107,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
             发送
           </Button>
         </div>
-      </form>
+      </Form>
     </footer>
   );
 }

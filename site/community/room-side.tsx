@@ -1,8 +1,9 @@
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import type { Person, RoomLists } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { Avatar } from "../controls/person";
 import { type Action, useAction } from "../controls/use-action";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
@@ -148,12 +149,11 @@ interface LineParts {
 }
 
 function LineForm({ label, button, text, onText, action }: LineParts) {
-  function submit(event: FormEvent): void {
-    event.preventDefault();
+  function submit(): void {
     if (text.trim()) void action.run();
   }
   return (
-    <form className="l-joined" onSubmit={submit}>
+    <Form className="l-joined" onSend={submit}>
       <input
         placeholder={label}
         aria-label={label}
@@ -164,6 +164,6 @@ function LineForm({ label, button, text, onText, action }: LineParts) {
       <Button type="submit" className="text" disabled={action.isBusy}>
         {button}
       </Button>
-    </form>
+    </Form>
   );
 }

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
+import { Form } from "../controls/form";
 import { Failure } from "../controls/outcome";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
@@ -43,12 +44,7 @@ function Asked({ question }: { question: Question }) {
       isUnsaved={text !== (question.text ?? "")}
       onClose={() => sending.isBusy || close()}
     >
-      <form
-        onSubmit={event => {
-          event.preventDefault();
-          void sending.run();
-        }}
-      >
+      <Form onSend={() => sending.run()}>
         <div className="dlg-body">
           {type === "price" ? (
             <input {...field} type="number" step="any" aria-label={title} />
@@ -67,7 +63,7 @@ function Asked({ question }: { question: Question }) {
             {sending.isBusy ? "提交中…" : "确定"}
           </Button>
         </footer>
-      </form>
+      </Form>
     </Dialog>
   );
 }

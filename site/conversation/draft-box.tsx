@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from "react";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";
@@ -39,10 +40,9 @@ export function DraftBox({ play }: { play: Play }) {
     if (isOpen) offerDraft();
   }, [isOpen]);
   return (
-    <form
+    <Form
       className="wr-draft"
-      onSubmit={event => {
-        event.preventDefault();
+      onSend={() => {
         void sendTurn(play);
         // The button rests now.
         focusDraft();
@@ -92,7 +92,7 @@ export function DraftBox({ play }: { play: Play }) {
           </Button>
         )}
       </div>
-    </form>
+    </Form>
   );
 }
 

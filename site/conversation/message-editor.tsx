@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { giveFocusBack } from "./draft-box";
@@ -28,12 +29,7 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
   return (
     <>
       {isOthers && <MessageText text={before} texts={texts} />}
-      <form
-        onSubmit={event => {
-          event.preventDefault();
-          void saveEdit(play);
-        }}
-      >
+      <Form onSend={() => saveEdit(play)}>
         <textarea
           className="l-writing"
           rows={rows}
@@ -60,7 +56,7 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
             取消
           </Button>
         </div>
-      </form>
+      </Form>
     </>
   );
 }

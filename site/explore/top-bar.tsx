@@ -2,6 +2,7 @@ import { type RefObject, useState } from "react";
 import { Link } from "react-router";
 import { Button } from "../controls/button";
 import { Choices } from "../controls/choices";
+import { Form } from "../controls/form";
 import { MobileNavButton } from "../controls/page-title";
 import { WorldIcon } from "../worlds/world-icon";
 import { exploreRankings, type Ranking } from "./explore-choices";
@@ -67,11 +68,10 @@ function SearchForm({ query, onSearch, search }: Pick<BarParts, "query" | "onSea
   }
 
   return (
-    <form
+    <Form
       className="search"
       role="search"
-      onSubmit={event => {
-        event.preventDefault();
+      onSend={() => {
         const words = typed.trim();
         setTyped(words);
         onSearch(words);
@@ -97,6 +97,6 @@ function SearchForm({ query, onSearch, search }: Pick<BarParts, "query" | "onSea
       <button type="submit" aria-label="搜索作品">
         <WorldIcon name="search" />
       </button>
-    </form>
+    </Form>
   );
 }

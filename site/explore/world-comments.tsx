@@ -5,6 +5,7 @@ import { exactTime } from "../../kit/dates";
 import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
 import { Time } from "../controls/time";
@@ -120,14 +121,7 @@ function ReplyForm({ world, comment, onSent }: ReplyParts) {
     `reply ${comment.id}`,
   );
   return (
-    <form
-      ref={form}
-      className="l-reply"
-      onSubmit={event => {
-        event.preventDefault();
-        if (fields.content.trim()) void sending.run();
-      }}
-    >
+    <Form ref={form} className="l-reply" onSend={() => fields.content.trim() && sending.run()}>
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the reader has just asked for it
         autoFocus
@@ -142,7 +136,7 @@ function ReplyForm({ world, comment, onSent }: ReplyParts) {
       </Button>
       <small className="l-muted">回复会显示你的名字</small>
       {sending.failure && <Failure text={sending.failure} />}
-    </form>
+    </Form>
   );
 }
 
@@ -176,13 +170,7 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
     `comment ${world}`,
   );
   return (
-    <form
-      className="l-write-comment"
-      onSubmit={event => {
-        event.preventDefault();
-        if (fields.content.trim()) void sending.run();
-      }}
-    >
+    <Form className="l-write-comment" onSend={() => fields.content.trim() && sending.run()}>
       <div className="l-rate">
         <span>评分：</span>
         {ratings.map(rating => (
@@ -217,6 +205,6 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
         发表
       </Button>
       {sending.failure && <Failure text={sending.failure} />}
-    </form>
+    </Form>
   );
 }

@@ -1,8 +1,9 @@
-import { type FormEvent, use, useState } from "react";
+import { use, useState } from "react";
 import { onceKnown, speak } from "../../kit/speak";
 import { Button } from "../controls/button";
 import { Choices } from "../controls/choices";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
+import { Form } from "../controls/form";
 import { openLegalDocument } from "../controls/legal";
 import { openSupport } from "../controls/support";
 import { Tick } from "../controls/tick";
@@ -54,8 +55,7 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
     onDone();
   });
 
-  function submit(event: FormEvent): void {
-    event.preventDefault();
+  function submit(): void {
     if (isNew && !hasAgreed) setFailure(text("ageerror"));
     else void enter.run();
   }
@@ -66,7 +66,7 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
   }
 
   return (
-    <form className="l-auth dlg-body" onSubmit={submit}>
+    <Form className="l-auth dlg-body" onSend={submit}>
       <header>
         <CosmicMark size={40} />
         <h2>{t("appName")}</h2>
@@ -139,7 +139,7 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
           </Button>
         )}
       </footer>
-    </form>
+    </Form>
   );
 }
 

@@ -1,10 +1,11 @@
-import { type FormEvent, type ReactNode, use, useMemo, useState } from "react";
+import { type ReactNode, use, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 import { type SiteContact, type Ticket, type TicketCategory, ticketCategories } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Button } from "../controls/button";
 import { Choices } from "../controls/choices";
 import { copy } from "../controls/copy";
+import { Form } from "../controls/form";
 import { PageTurner } from "../controls/page-turner";
 import type { SupportTab } from "../controls/support";
 import { Time } from "../controls/time";
@@ -111,8 +112,7 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
   const isShort = content.trim().length < SHORTEST;
   const failure = wasShort && isShort ? t("support.required") : submitFeedback.failure;
 
-  function submit(event: FormEvent): void {
-    event.preventDefault();
+  function submit(): void {
     setShort(isShort);
     if (!isShort) void submitFeedback.run();
   }
@@ -138,7 +138,7 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
           </Button>
         </section>
       )}
-      <form className="l-support-form" noValidate onSubmit={submit}>
+      <Form className="l-support-form" noValidate onSend={submit}>
         <label className="ui-field">
           {t("support.type")}
           <select value={category} onChange={({ target }) => onMemory({ category: target.value as typeof category })}>
@@ -181,7 +181,7 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
         <Button type="submit" className="primary" disabled={submitFeedback.isBusy}>
           {t(submitFeedback.isBusy ? "ip.label.loading" : "support.new")}
         </Button>
-      </form>
+      </Form>
     </>
   );
 }

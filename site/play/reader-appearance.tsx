@@ -1,8 +1,9 @@
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { ReaderCommand } from "../../contract/reader-settings";
 import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { Tick } from "../controls/tick";
 import { useEdits } from "../controls/use-edits";
 import type { ReaderPreferences } from "./reader-settings";
@@ -143,8 +144,7 @@ function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
   const nameField = useRef<HTMLInputElement>(null);
   useEffect(() => nameField.current?.focus(), []);
 
-  function submit(event: FormEvent<HTMLFormElement>): void {
-    event.preventDefault();
+  function submit(): void {
     const name = fields.name.trim();
     const text = fields.text.trim();
     if (!name || !text) setFailure("请填写指令名称和内容。");
@@ -162,8 +162,8 @@ function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
   }
 
   return (
-    <form
-      onSubmit={submit}
+    <Form
+      onSend={submit}
       onKeyDown={event => {
         if (event.key !== "Escape") return;
         // The dialog around the form stays open.
@@ -204,6 +204,6 @@ function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
           取消编辑
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }

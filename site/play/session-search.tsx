@@ -1,8 +1,9 @@
-import { type FormEvent, Fragment, useEffect, useRef, useState } from "react";
+import { Fragment, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { SearchAnswer, SearchHit } from "../../contract/play";
 import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
+import { Form } from "../controls/form";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { findMessage, goToMessage } from "../conversation/find-message";
@@ -38,8 +39,7 @@ export function SessionSearch({ find, select, onClose }: Props) {
   const { items, next } = found.value ?? { items: [], next: null };
   const field = useRef<HTMLInputElement>(null);
 
-  function submit(event: FormEvent): void {
-    event.preventDefault();
+  function submit(): void {
     const text = field.current?.value.trim().replace(/\s+/g, " ");
     if (text) {
       opening.clear();
@@ -70,7 +70,7 @@ export function SessionSearch({ find, select, onClose }: Props) {
   return (
     <Dialog title="会话搜索" className="l-search" onClose={onClose}>
       <div className="dlg-body">
-        <form onSubmit={submit}>
+        <Form onSend={submit}>
           <label htmlFor="session-search">搜索当前作品的会话标题和消息</label>
           <input
             ref={field}
@@ -88,7 +88,7 @@ export function SessionSearch({ find, select, onClose }: Props) {
             }}
           />
           <Button type="submit">搜索</Button>
-        </form>
+        </Form>
         <p role="status">{describe()}</p>
         <ol className="l-found" translate="no" aria-busy={found.isLoading}>
           {items.map((hit, index) => (

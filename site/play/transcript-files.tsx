@@ -6,6 +6,7 @@ import { ActionButton } from "../controls/action-button";
 import { Button } from "../controls/button";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
+import { Form } from "../controls/form";
 import { Outcome } from "../controls/outcome";
 import { Tick } from "../controls/tick";
 import { type Action, useAction } from "../controls/use-action";
@@ -136,12 +137,7 @@ function ImportForm({ report, name: suggested, creating }: FormProps) {
   const [keepsPartial, setKeepsPartial] = useState(false);
   const isReady = !!name.trim() && (partial === 0 || keepsPartial);
   return (
-    <form
-      onSubmit={event => {
-        event.preventDefault();
-        if (isReady) void creating.run(name.trim(), keepsPartial);
-      }}
-    >
+    <Form onSend={() => isReady && creating.run(name.trim(), keepsPartial)}>
       <p>已识别 {count} 轮对话。</p>
       <details>
         <summary>首轮预览</summary>
@@ -180,6 +176,6 @@ function ImportForm({ report, name: suggested, creating }: FormProps) {
           {creating.isBusy ? "正在导入…" : "导入为新会话"}
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }

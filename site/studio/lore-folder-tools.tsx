@@ -1,5 +1,6 @@
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { useEditor, useWork } from "./editor-context";
 import { loreGroups, UNSORTED } from "./lore";
 import { changeLoreGroup, type FolderOperation } from "./lore-folders";
@@ -27,8 +28,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
     setError("");
   }
 
-  function run(event: FormEvent): void {
-    event.preventDefault();
+  function run(): void {
     if (!operation) return;
     try {
       setConfig(editor, changeLoreGroup(config, operation, folder, name));
@@ -77,7 +77,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
         </>
       )}
       {operation && (
-        <form className="st-row" onSubmit={run} onKeyDown={event => event.key === "Escape" && setOperation(null)}>
+        <Form className="st-row" onSend={run} onKeyDown={event => event.key === "Escape" && setOperation(null)}>
           {operation === "remove" ? (
             <span>
               移除「<span translate="no">{folder}</span>」后，其中的条目将归入默认分类。
@@ -105,7 +105,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
               {error}
             </span>
           )}
-        </form>
+        </Form>
       )}
     </>
   );

@@ -1,7 +1,8 @@
-import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
 import { Button } from "../controls/button";
+import { Form } from "../controls/form";
 import { PageTurner } from "../controls/page-turner";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
@@ -82,14 +83,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
       </header>
       <div className="lip-bar">
         <WorkKindTabs kind={kind} />
-        <form
-          className="lip-search"
-          role="search"
-          onSubmit={(event: FormEvent) => {
-            event.preventDefault();
-            search(input);
-          }}
-        >
+        <Form className="lip-search" role="search" onSend={() => search(input)}>
           <input
             value={input}
             aria-label={t("catalog.search")}
@@ -105,7 +99,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
               {t("catalog.clear")}
             </Button>
           )}
-        </form>
+        </Form>
       </div>
       <div aria-busy={isLoading}>
         {failure ? (
