@@ -16,7 +16,7 @@ import { useEdits } from "../controls/use-edits";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
 import { useSession } from "../requests/session";
-import { RequestFailure, siteApi } from "../requests/site-api";
+import { isOutdated, RequestFailure, siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
 import { PostFields } from "./compose-form";
 import { Notice } from "./notice";
@@ -168,7 +168,7 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
     try {
       await siteApi.post("/forum/posts/edit", { id: post.id, ...fields, revision });
     } catch (error) {
-      if (error instanceof RequestFailure && error.code === 409) {
+      if (isOutdated(error)) {
         await opened.reload();
         setTold(true);
       }

@@ -1,7 +1,7 @@
 import type { KeptTicket } from "../../contract/administration";
 import { Button } from "../controls/button";
 import { change, usePart } from "../controls/store";
-import { RequestFailure, siteApi } from "../requests/site-api";
+import { isOutdated, siteApi } from "../requests/site-api";
 import { type AdminData, useAdmin, useCard, useCardState } from "./admin-data";
 import { Decision, dateTime, Tag } from "./console-pieces";
 
@@ -93,7 +93,7 @@ function replyFeedback(admin: AdminData, { id, reply: before }: KeptTicket): voi
       async send(reply) {
         await siteApi.post("/admin/feedback", { id, reply, status: "resolved", seen }).catch((error: unknown) => {
           // Whoever sends it once more has been told that they replace something.
-          if (error instanceof RequestFailure && error.code === 409) seen = undefined;
+          if (isOutdated(error)) seen = undefined;
           throw error;
         });
         return "已回复";

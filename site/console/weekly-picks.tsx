@@ -5,7 +5,7 @@ import { ask } from "../controls/ask";
 import { Button } from "../controls/button";
 import { change, usePart } from "../controls/store";
 import { useEdits } from "../controls/use-edits";
-import { RequestFailure, siteApi } from "../requests/site-api";
+import { isOutdated, siteApi } from "../requests/site-api";
 import { isVideoUrl } from "../requests/uploads";
 import { WorldCover } from "../worlds/world-cover";
 import { worldStyleVars } from "../worlds/world-palette";
@@ -71,7 +71,7 @@ export function WeeklyPicks() {
       })
       .catch((error: unknown) => {
         // Whoever saves once more has been told that they replace something.
-        if (error instanceof RequestFailure && error.code === 409) drop({});
+        if (isOutdated(error)) drop({});
         throw error;
       });
     card.change(shown => (shown.week === week ? { ...shown, apps, note } : shown));

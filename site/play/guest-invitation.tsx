@@ -5,7 +5,7 @@ import { Button } from "../controls/button";
 import "../../kit/scene-list.css";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
-import { apiRequest, RequestFailure, siteApi } from "../requests/site-api";
+import { apiRequest, isOutdated, siteApi } from "../requests/site-api";
 
 const PATH = "/conversations/invite";
 
@@ -43,7 +43,7 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
   async function invite(asked: Asked, choice = {}): Promise<string> {
     const { name, existing } = await siteApi.post<GuestInvited>(PATH, { ...asked, ...choice }).catch(async error => {
       // The story has changed, and its scenes with it.
-      if (error instanceof RequestFailure && error.code === 409) setOffer(undefined);
+      if (isOutdated(error)) setOffer(undefined);
       await guests.reload();
       throw error;
     });

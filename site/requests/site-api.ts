@@ -14,6 +14,9 @@ export class RequestFailure extends Error {
   }
 }
 
+/** Somebody has changed meanwhile what the request was about. */
+export const isOutdated = (error: unknown): boolean => error instanceof RequestFailure && error.code === 409;
+
 /** The connection broke before the answer was there. Nobody knows whether the service has done what was asked. */
 export class LostAnswer extends Error {
   constructor(path: string, cause: unknown) {

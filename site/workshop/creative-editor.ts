@@ -2,7 +2,7 @@ import type { CreativeWork, WorkContent, WorkFields } from "../../contract/works
 import { ask } from "../controls/ask";
 import { change, type Store } from "../controls/store";
 import { translateUi } from "../languages/site-texts";
-import { LostAnswer, RequestFailure, siteApi } from "../requests/site-api";
+import { isOutdated, LostAnswer, siteApi } from "../requests/site-api";
 import { type Soon, soon } from "../requests/soon";
 import { changedWorkFields, editableWorkFields } from "../works/creative-work";
 import {
@@ -323,8 +323,6 @@ const say = (key: string): string => translateUi(document.documentElement.lang, 
 
 export const fetchWork = async (id: string): Promise<CreativeWork> =>
   (await siteApi.get<{ work: CreativeWork }>(`/ip/works/${encodeURIComponent(id)}`)).work;
-
-const isOutdated = (error: unknown): boolean => error instanceof RequestFailure && error.code === 409;
 
 /** What the service has stored, in the very records that were written here: only version, standing and dates are new. */
 function withVersionOf(stored: CreativeWork, work: CreativeWork): CreativeWork {
