@@ -8,10 +8,10 @@ import {
   stardustPrices,
 } from "../../contract/online";
 import { Missing } from "../controls/arriving";
-import { Button } from "../controls/button";
 import { Failure, SignInFirst } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { PageTitleRow } from "../controls/page-title";
+import { Button } from "../controls/pieces";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";

@@ -3,7 +3,7 @@ import { levelProgress, memberLevelTitles } from "../../contract/member-titles";
 import type { DaySpending } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { TitleChip } from "../controls/person";
-import { Table } from "../controls/table";
+import { Table } from "../controls/pieces";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import type { TabParts } from "./tab-parts";

@@ -3,12 +3,10 @@ import type { ApiConfiguration, ModelHealth, ModelList } from "../../contract/on
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
 import { describeByok, readByokConfigs, setByokEnabled, useByokChoice } from "../controls/byok";
-import { Form } from "../controls/form";
 import { Outcome } from "../controls/outcome";
+import { Button, Form, Tick } from "../controls/pieces";
 import { secretField } from "../controls/secret-field";
-import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";

@@ -1,11 +1,10 @@
 import type { MedalWall, PointsEntry } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/button";
 import { Outcome } from "../controls/outcome";
 import { useOwnNotices } from "../controls/own-notices";
 import { useTellChange } from "../controls/own-profile";
-import { Table } from "../controls/table";
+import { Button, Table } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";

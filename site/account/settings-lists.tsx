@@ -1,12 +1,10 @@
 import { type ReactNode, useId } from "react";
 import type { Person, PointsEntry, Prop } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/button";
-import { Form } from "../controls/form";
 import { Failure, Outcome } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
-import { Table } from "../controls/table";
+import { Button, Form, Table } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";

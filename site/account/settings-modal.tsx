@@ -1,9 +1,9 @@
 import { Activity, type ComponentType, useState } from "react";
 import { useNavigate } from "react-router";
 import type { SiteUser } from "../../contract/online";
-import { Button } from "../controls/button";
 import { DialogBox } from "../controls/dialog";
 import { useOwnProfile } from "../controls/own-profile";
+import { Button } from "../controls/pieces";
 import { useSession } from "../requests/session";
 import { settingsTabs } from "./account-labels";
 import { useProfileForm } from "./profile-form";

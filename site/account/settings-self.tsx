@@ -4,7 +4,7 @@ import { levelTitle } from "../../contract/member-titles";
 import type { Privileges } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useState } from "react";
 import type { SiteCharacter } from "../../contract/online";
-import { Button } from "../controls/button";
 import { DialogBox } from "../controls/dialog";
+import { Button } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { Word } from "../conversation/foot-pieces";
 import type { Play } from "../conversation/play-state";

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import type { FreeReplies, SiteCharacter } from "../../contract/online";
-import { Button } from "../controls/button";
 import { useByokSelection } from "../controls/byok";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
+import { Button } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { beginConversation } from "../conversation/conversations";

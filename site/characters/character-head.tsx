@@ -1,7 +1,7 @@
 import { chatVoices, speechModels } from "../../contract/speech";
-import { Button } from "../controls/button";
 import type { ByokSelection } from "../controls/byok";
 import { OwnModels } from "../controls/own-models";
+import { Button } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { chooseModel } from "../conversation/play-state";
 import { Face } from "./face";

@@ -1,4 +1,4 @@
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { branchFrom, editMessage } from "../conversation/play-edits";

@@ -1,6 +1,6 @@
 import type { FreeReplies } from "../../contract/online";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
+import { Button } from "../controls/pieces";
 import type { Play } from "../conversation/play-state";
 import { refreshReply } from "../conversation/play-turns";
 

@@ -1,7 +1,6 @@
 import type { Ref } from "react";
 import type { ForumSection } from "../../contract/online";
-import { Button } from "../controls/button";
-import { Form } from "../controls/form";
+import { Button, Form } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import type { Edits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";

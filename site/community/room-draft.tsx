@@ -1,8 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { pictureTypes } from "../../contract/media-path";
-import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
-import { Form } from "../controls/form";
+import { Button, Form } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import type { Writing } from "../controls/use-writing";
 import { ViolationDialog } from "../conversation/message-dialogs";

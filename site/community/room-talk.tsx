@@ -3,7 +3,7 @@ import type { RoomMessage } from "../../contract/online";
 import { dayAndTime, hourOf } from "../../kit/dates";
 import { speak } from "../../kit/speak";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";

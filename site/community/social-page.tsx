@@ -1,7 +1,7 @@
 import { Activity, useState } from "react";
 import { useLocation } from "react-router";
-import { Choices } from "../controls/choices";
 import { MobileNavButton } from "../controls/page-title";
+import { Choices } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { recall, remember } from "../requests/page-memory";
 import { usePageName } from "../requests/tab-title";

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { calendarDay, exactTime } from "../../kit/dates";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import type { Store } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useFinding } from "../controls/use-finding";

@@ -1,5 +1,5 @@
 import type { KeptTicket } from "../../contract/administration";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { isOutdated, siteApi } from "../requests/site-api";
 import { type AdminData, useAdmin, useCard, useCardState } from "./admin-data";

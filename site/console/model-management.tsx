@@ -1,9 +1,8 @@
 import type { FoundModel, KeptModel } from "../../contract/administration";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
+import { Button, Table } from "../controls/pieces";
 import { secretField } from "../controls/secret-field";
 import { change, type Store, usePart } from "../controls/store";
-import { Table } from "../controls/table";
 import { useEdits } from "../controls/use-edits";
 import type { Loaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";

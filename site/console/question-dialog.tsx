@@ -1,8 +1,7 @@
 import { useState } from "react";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
-import { Form } from "../controls/form";
 import { Failure } from "../controls/outcome";
+import { Button, Form } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { carryOut, type Question, useAdmin } from "./admin-data";

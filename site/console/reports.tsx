@@ -1,10 +1,9 @@
 import { Fragment, type ReactNode, useState } from "react";
 import type { ReportAction, ReportEntry, ReportedArchive, ReportTab } from "../../contract/administration";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
-import { Choices } from "../controls/choices";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
+import { Button, Choices } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";

@@ -1,7 +1,6 @@
 import { useRef } from "react";
 import type { KeptVoice } from "../../contract/administration";
-import { Button } from "../controls/button";
-import { Table } from "../controls/table";
+import { Button, Table } from "../controls/pieces";
 import { siteApi } from "../requests/site-api";
 import { perform, useAdmin, useCard } from "./admin-data";
 import { Deed, dateTime, Tag } from "./console-pieces";

@@ -2,11 +2,10 @@ import { createContext, type ReactNode, use, useRef } from "react";
 import type { KeptLook } from "../../contract/administration";
 import type { SiteContact, ThemeColours } from "../../contract/online";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
+import { Button, Tick } from "../controls/pieces";
 import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
-import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import {

@@ -1,6 +1,6 @@
 import type { ModelUse } from "../../contract/administration";
+import { Table } from "../controls/pieces";
 import { usePart } from "../controls/store";
-import { Table } from "../controls/table";
 import { siteApi } from "../requests/site-api";
 import { askPage, reloadAdminData, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, Pager, shortId, timeOfDay } from "./console-pieces";

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { type BanDays, banDays, type KeptUser } from "../../contract/administration";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
+import { Button } from "../controls/pieces";
 import { change, type Store, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";

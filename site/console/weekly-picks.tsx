@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { MOST_PICKS, type PickedWorld, type WeeklyRecord } from "../../contract/administration";
 import type { WorldSummary } from "../../contract/online";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useEdits } from "../controls/use-edits";
 import { isOutdated, siteApi } from "../requests/site-api";

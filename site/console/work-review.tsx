@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { InspectedWork, ReviewEntry } from "../../contract/administration";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";

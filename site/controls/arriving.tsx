@@ -1,6 +1,6 @@
 import { type ReactNode, use } from "react";
-import { Button } from "./button";
 import { Failure } from "./outcome";
+import { Button } from "./pieces";
 import type { Loaded } from "./use-loaded";
 import { WordingContext } from "./wording";
 

@@ -2,7 +2,7 @@ import { type AriaAttributes, type MouseEvent, type ReactNode, useId, useLayoutE
 import { letScroll, obeyEscape } from "../../kit/dialogs";
 import { dropCaret } from "../../kit/speak";
 import { listen } from "../requests/listen";
-import { Button } from "./button";
+import { Button } from "./pieces";
 import "./dialog.css";
 
 interface BoxParts {

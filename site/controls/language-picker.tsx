@@ -2,9 +2,9 @@ import { useRef, useState } from "react";
 import { uiLanguages } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
-import { Button } from "./button";
 import { CosmicIcon } from "./cosmic-icon";
 import { Failure } from "./outcome";
+import { Button } from "./pieces";
 import { useAction } from "./use-action";
 import "./language-picker.css";
 

@@ -1,4 +1,4 @@
-import { Button } from "./button";
+import { Button } from "./pieces";
 
 interface TurnerParts {
   page: number;

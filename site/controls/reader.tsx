@@ -1,8 +1,8 @@
 import { type ComponentType, createContext, Fragment, type ReactNode, use, useEffect, useState } from "react";
 import { useHost } from "../requests/host";
 import { useSession } from "../requests/session";
-import { Button } from "./button";
 import { keepWords } from "./kept-words";
+import { Button } from "./pieces";
 import type { Store } from "./store";
 import { WordingContext } from "./wording";
 

@@ -3,8 +3,8 @@ import { Link } from "react-router";
 import { authText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
-import { Button } from "./button";
 import { Dialog } from "./dialog";
+import { Button } from "./pieces";
 import { WordingContext } from "./wording";
 
 interface Props {

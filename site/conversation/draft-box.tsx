@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useEffect, useState } from "react";
-import { Button } from "../controls/button";
-import { Form } from "../controls/form";
+import { Button, Form } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";

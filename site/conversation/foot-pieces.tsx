@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { giveFocusBack } from "./draft-box";
 import type { Play } from "./play-state";

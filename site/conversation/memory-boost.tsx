@@ -1,7 +1,6 @@
 import type { CSSProperties } from "react";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
-import { Tick } from "../controls/tick";
+import { Button, Tick } from "../controls/pieces";
 import { useMemory } from "./use-memory";
 
 interface Props {

@@ -1,7 +1,7 @@
 import { exactTime } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
+import { Button } from "../controls/pieces";
 import { useLoaded } from "../controls/use-loaded";
 import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";

@@ -1,6 +1,5 @@
 import { useEffect } from "react";
-import { Button } from "../controls/button";
-import { Form } from "../controls/form";
+import { Button, Form } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { giveFocusBack } from "./draft-box";

@@ -15,8 +15,8 @@ import {
 import type { MessageRow, PlayConfig } from "../../contract/play";
 import { dropCaret, speak } from "../../kit/speak";
 import { choiceList } from "../../story/world-scene";
-import { Button } from "../controls/button";
 import { copiesAddresses } from "../controls/copy-address";
+import { Button } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { listen } from "../requests/listen";
 import { ArrivingReply } from "./arriving-reply";

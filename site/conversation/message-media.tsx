@@ -2,7 +2,7 @@ import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow } from "../../contract/play";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import type { Store } from "../controls/store";
 import { MediaPanel, type MediaPanelProps, noPicture, type Picture } from "./media-panel";

@@ -1,5 +1,5 @@
 import type { PlayConfig } from "../../contract/play";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import type { DisplayTexts } from "./display-text";
 import { MessageText } from "./message-text";

@@ -1,5 +1,5 @@
 import type { ScenePerson } from "../../contract/library";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 
 const MOST_PEOPLE = 12;
 

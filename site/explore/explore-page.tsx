@@ -1,9 +1,8 @@
 import { memo, useDeferredValue, useRef, useState } from "react";
 import { Link, useLocation, useNavigate } from "react-router";
 import type { WorldSummary } from "../../contract/online";
-import { Button } from "../controls/button";
-import { Choices } from "../controls/choices";
 import { PageTurner } from "../controls/page-turner";
+import { Button, Choices } from "../controls/pieces";
 import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { WorldCard } from "../worlds/world-card";

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { ApiConfiguration } from "../../contract/online";
-import { Button } from "../controls/button";
 import { describeByok, fetchByokConfigs, setByokEnabled, setSelectedByokId, useByokChoice } from "../controls/byok";
 import { OwnModels } from "../controls/own-models";
+import { Button } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";

@@ -1,10 +1,9 @@
 import { type CSSProperties, type ReactNode, type RefObject, use, useEffect, useMemo, useRef, useState } from "react";
 import { Link, useLocation } from "react-router";
 import type { WorldSummary } from "../../contract/online";
-import { Button } from "../controls/button";
-import { Choices } from "../controls/choices";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { MotionToggle } from "../controls/motion-toggle";
+import { Button, Choices } from "../controls/pieces";
 import { realmContext } from "../controls/realm-context";
 import { realmText, titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";

@@ -1,9 +1,7 @@
 import { type RefObject, useState } from "react";
 import { Link } from "react-router";
-import { Button } from "../controls/button";
-import { Choices } from "../controls/choices";
-import { Form } from "../controls/form";
 import { MobileNavButton } from "../controls/page-title";
+import { Button, Choices, Form } from "../controls/pieces";
 import { WorldIcon } from "../worlds/world-icon";
 import { exploreRankings, type Ranking } from "./explore-choices";
 

@@ -1,12 +1,9 @@
 import { use, useState } from "react";
 import { onceKnown, speak } from "../../kit/speak";
-import { Button } from "../controls/button";
-import { Choices } from "../controls/choices";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
-import { Form } from "../controls/form";
 import { openLegalDocument } from "../controls/legal";
+import { Button, Choices, Form, Tick } from "../controls/pieces";
 import { openSupport } from "../controls/support";
-import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { WordingContext } from "../controls/wording";
 import { authText } from "../languages/site-texts";

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import { Link, useLocation } from "react-router";
 import type { Announcement } from "../../contract/online";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
 import { type Notices, readAllNotices } from "../controls/own-notices";
+import { Button } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";

@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from "react";
 import { Link } from "react-router";
 import type { Medal, SiteUser } from "../../contract/online";
-import { Button } from "../controls/button";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { controlsIn, stayWithin } from "../controls/dialog";
 import { LanguagePicker } from "../controls/language-picker";
 import { MotionToggle } from "../controls/motion-toggle";
 import { Avatar, PersonName, TitleChip } from "../controls/person";
+import { Button } from "../controls/pieces";
 import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { listen } from "../requests/listen";

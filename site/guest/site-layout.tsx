@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useLocation } from "react-router";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useHost } from "../requests/host";
 
 /** The frame around every page. Style sheets of authors and pages know it by its classes. */

@@ -3,12 +3,10 @@ import type { PlayConfig, WorldApp } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
 import { ActionButton } from "../controls/action-button";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
-import { Choices } from "../controls/choices";
 import { copy } from "../controls/copy";
 import { Dialog } from "../controls/dialog";
+import { Button, Choices, Tick } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
-import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import type { Edits } from "../controls/use-edits";
 import {

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { OpenedNovel } from "../../contract/novel";
 import type { WorldApp } from "../../contract/play";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "../conversation/conversations";
 import { stopEditing } from "../conversation/play-edits";

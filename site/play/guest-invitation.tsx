@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { GuestInvited, GuestList, ScenesRead, ScenesToTake } from "../../contract/play";
 import { type SceneList, type SceneOffer, showScenes } from "../../kit/scene-list";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import "../../kit/scene-list.css";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";

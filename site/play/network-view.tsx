@@ -1,7 +1,7 @@
 import { type CSSProperties, useId, useMemo, useState } from "react";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
-import { Button } from "../controls/button";
 import { PageTurner } from "../controls/page-turner";
+import { Button } from "../controls/pieces";
 import { useFinding } from "../controls/use-finding";
 import { NetworkChart } from "./network-chart";
 import { indexNetwork, type Network, placesAround, textKey } from "./people-network";

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { beginAnew, openConversation } from "../conversation/conversations";

@@ -1,9 +1,8 @@
 import { Fragment, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { SearchAnswer, SearchHit } from "../../contract/play";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
-import { Form } from "../controls/form";
+import { Button, Form } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { findMessage, goToMessage } from "../conversation/find-message";

@@ -1,9 +1,8 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
 import type { MemoryView } from "../../contract/play";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
-import { Tick } from "../controls/tick";
+import { Button, Tick } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { findMessage, goToMessage } from "../conversation/find-message";
 import { useMemory } from "../conversation/use-memory";

@@ -1,9 +1,9 @@
 import { type ComponentProps, type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../kit/picture-address";
-import { Button } from "../controls/button";
 import { useByokSelection } from "../controls/byok";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
+import { Button } from "../controls/pieces";
 import { useFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
 import { useEdits } from "../controls/use-edits";

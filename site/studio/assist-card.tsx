@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
 import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
 import { useByokSelection } from "../controls/byok";
 import { beginAction, endAction } from "../controls/keep-focus";
 import { OwnModelSelect } from "../controls/own-models";
+import { Button } from "../controls/pieces";
 import { useHost } from "../requests/host";
 import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";

@@ -1,9 +1,8 @@
 import { Link } from "react-router";
 import type { StudioConfig } from "../../contract/studio";
-import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
+import { Button, Tick } from "../controls/pieces";
 import { change } from "../controls/store";
-import { Tick } from "../controls/tick";
 import { useHost } from "../requests/host";
 import { isVideoUrl, uploadMedia } from "../requests/uploads";
 import { AiAssistCard } from "./assist-card";

@@ -1,6 +1,6 @@
 import { memo } from "react";
 import type { CgImage } from "../../contract/site-config";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { change } from "../controls/store";
 import { uploadMedia } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";

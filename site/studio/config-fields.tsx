@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { isSameTree } from "../../contract/clone-tree";
-import { Tick } from "../controls/tick";
+import { Tick } from "../controls/pieces";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";

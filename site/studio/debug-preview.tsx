@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
-import { Button } from "../controls/button";
 import { copiesAddresses } from "../controls/copy-address";
+import { Button } from "../controls/pieces";
 import { change } from "../controls/store";
 import { useHost } from "../requests/host";
 import { describeRequestError, streamPost } from "../requests/site-api";

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 import { askText } from "../controls/ask";
-import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { useFreeFocus } from "../controls/keep-focus";
 import { MobileNavButton } from "../controls/page-title";
+import { Button } from "../controls/pieces";
 import { type Application, useHost } from "../requests/host";
 import { listen } from "../requests/listen";
 import { siteApi } from "../requests/site-api";

@@ -1,5 +1,5 @@
 import { type ComponentProps, type CSSProperties, type ReactNode, useId, useState } from "react";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { changeAssist } from "./work-editor";

@@ -1,5 +1,5 @@
 import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { Sheet } from "./fields";
 import { removeRow } from "./list-rows";

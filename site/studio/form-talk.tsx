@@ -1,7 +1,7 @@
 import { memo } from "react";
 import { withoutEmphasis } from "../../kit/reply-text";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
+import { Button } from "../controls/pieces";
 import { OwnFrame } from "../texts/own-frame";
 import { buildFormFrame } from "../texts/pre-chat-document";
 import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";

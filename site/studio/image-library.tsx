@@ -1,8 +1,8 @@
 import { useState } from "react";
 import type { LibraryImage } from "../../contract/studio";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
+import { Button } from "../controls/pieces";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 

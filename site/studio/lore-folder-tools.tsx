@@ -1,6 +1,5 @@
 import { useState } from "react";
-import { Button } from "../controls/button";
-import { Form } from "../controls/form";
+import { Button, Form } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { loreGroups, UNSORTED } from "./lore";
 import { changeLoreGroup, type FolderOperation } from "./lore-folders";

@@ -1,8 +1,8 @@
 import type { ComponentProps, ReactNode } from "react";
 import { nameOfStoredMedium } from "../../contract/guest";
 import { pictureTypes } from "../../contract/media-path";
-import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
+import { Button } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { useEditor } from "./editor-context";

@@ -1,8 +1,7 @@
 import type { CompletionParams, QuickCommand } from "../../contract/site-config";
-import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
-import { Tick } from "../controls/tick";
+import { Button, Tick } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { ConfigList, ConfigText, ConfigTick, written } from "./config-fields";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { FormPreview, FormTalk } from "./form-talk";

@@ -1,9 +1,9 @@
 import { type ReactNode, useState } from "react";
 import { Link } from "react-router";
 import type { WorldPackage } from "../../contract/studio";
-import { Button } from "../controls/button";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
+import { Button } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";

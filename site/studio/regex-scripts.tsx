@@ -1,10 +1,9 @@
 import { memo } from "react";
 import type { RegexRule } from "../../contract/site-config";
-import { Button } from "../controls/button";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
+import { Button, Tick } from "../controls/pieces";
 import { change } from "../controls/store";
-import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { useEditor, useWork } from "./editor-context";

@@ -1,7 +1,7 @@
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { WorldBookRow } from "../../contract/site-config";
 import { isSaveKey } from "../../kit/save-key";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useEditor } from "./editor-context";
 import { Sheet, SmallNumber } from "./fields";
 import { removeRow } from "./list-rows";

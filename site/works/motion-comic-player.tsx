@@ -1,6 +1,6 @@
 import { type CSSProperties, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { Scene } from "../../contract/works";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { listen } from "../requests/listen";
 import type { ShownWork } from "./creative-work";

@@ -1,9 +1,8 @@
 import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { type CreativeWork, type ImportPreview, MOST_TITLE_LETTERS } from "../../contract/works";
-import { Button } from "../controls/button";
 import { LanguageOptions } from "../controls/language-picker";
-import { Tick } from "../controls/tick";
+import { Button, Tick } from "../controls/pieces";
 import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useReturn, useSession } from "../requests/session";

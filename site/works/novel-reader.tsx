@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { Chapter } from "../../contract/works";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { listen } from "../requests/listen";
 import type { ShownWork } from "./creative-work";

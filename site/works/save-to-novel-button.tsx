@@ -1,9 +1,8 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import type { CreativeWork, WorkSources } from "../../contract/works";
-import { Button } from "../controls/button";
 import { Failure } from "../controls/outcome";
-import { Tick } from "../controls/tick";
+import { Button, Tick } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";

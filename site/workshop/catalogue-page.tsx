@@ -1,9 +1,8 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
-import { Button } from "../controls/button";
-import { Form } from "../controls/form";
 import { PageTurner } from "../controls/page-turner";
+import { Button, Form } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";

@@ -8,7 +8,7 @@ import {
   type PlanStep,
   type ProductionPlan,
 } from "../../contract/works";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { jobActionLabel, jobMediaType } from "../works/creative-work";

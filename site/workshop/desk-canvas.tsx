@@ -11,7 +11,7 @@ import {
   useState,
 } from "react";
 import type { CanvasPoint, Chapter, CreativeWork } from "../../contract/works";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { DeskIcon } from "../works/desk-icon";

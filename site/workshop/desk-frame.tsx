@@ -1,9 +1,8 @@
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { GenerationJob } from "../../contract/works";
 import { onSaveKey } from "../../kit/save-key";
-import { Button } from "../controls/button";
-import { Choices } from "../controls/choices";
 import { useFreeFocus } from "../controls/keep-focus";
+import { Button, Choices } from "../controls/pieces";
 import { useWords } from "../controls/reader";
 import { RedirectTo } from "../controls/redirect-to";
 import { change, usePart } from "../controls/store";

@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
 import type { DeskChapters } from "./desk-state";

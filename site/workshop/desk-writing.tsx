@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { MOST_CHAPTER_TITLE_LETTERS, MOST_OUTLINE_ENTRIES, type OutlineEntry } from "../../contract/works";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { rowTextLength } from "../works/work-rows";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import type { Chapter, CreativeWork, GenerationJob } from "../../contract/works";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { jobActionLabel } from "../works/creative-work";
 import { IpDialog } from "../works/ip-dialog";

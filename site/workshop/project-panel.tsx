@@ -1,11 +1,10 @@
 import { Link } from "react-router";
 import { pictureTypes } from "../../contract/media-path";
 import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFields } from "../../contract/works";
-import { Button } from "../controls/button";
 import { FileButton } from "../controls/file-button";
 import { LanguageOptions } from "../controls/language-picker";
+import { Button, Tick } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
-import { Tick } from "../controls/tick";
 import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { uploadMedia } from "../requests/uploads";

@@ -1,9 +1,8 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
-import { Button } from "../controls/button";
-import { Choices } from "../controls/choices";
 import { Outcome } from "../controls/outcome";
+import { Button, Choices } from "../controls/pieces";
 import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";

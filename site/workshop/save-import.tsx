@@ -1,8 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { SourceSave, WorkSources } from "../../contract/works";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/button";
-import { Tick } from "../controls/tick";
+import { Button, Tick } from "../controls/pieces";
 import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { IpDialog } from "../works/ip-dialog";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { CreativeWork } from "../../contract/works";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useLanguage } from "../languages/use-language";
 import { IpDialog } from "../works/ip-dialog";

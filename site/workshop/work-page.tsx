@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import type { CreativeWork, PublicWork, WorkKind } from "../../contract/works";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";

@@ -6,7 +6,7 @@ import {
   MOST_CHAPTER_TITLE_LETTERS,
   type WorkContent,
 } from "../../contract/works";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";

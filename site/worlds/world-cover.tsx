@@ -1,6 +1,6 @@
 import { type CSSProperties, type RefObject, useEffect, useRef, useState } from "react";
 import type { JacketStyle } from "../../contract/play";
-import { Button } from "../controls/button";
+import { Button } from "../controls/pieces";
 import { useSiteSwitch } from "../requests/site-switch";
 import { isVideoUrl } from "../requests/uploads";
 import { posterManifest } from "./poster-manifest";
