@@ -33,7 +33,7 @@
 //                 media.ts         readUpload(data address), addressOf(media, data address); libraries hold such addresses
 //                 forced-words.ts  refuseForcedWords(site, user, …texts)
 //     readers/    people.ts        findPerson, nameOf(people, id); personView
-//                 ledger.ts        spendPoints(ledger, user, cost, source) refuses who has too few; bookPoints gives and takes
+//                 ledger.ts        spendPoints(ledger, user, cost) refuses who has too few; bookPoints gives and takes
 //                 notices.ts       notify(site.notices, to, kind, …)
 //                 growth.ts        experience, `privilegesOf` a level, and `today()`
 //     libraries/  libraries.ts     libraryOf: a reader's shelf and own works; contextOf: a model outside any conversation

@@ -51,7 +51,7 @@ export async function speak(call: UserCall<SpeechRecords>, fields: Fields): Prom
   const cost = costOf(site, user, fields);
   if (cost > numberOf(fields.max_cost) && provider !== "byok")
     throw new ServiceRefusal("语音价格已经变化，请重新播放。", 400);
-  spendPoints(site.ledger, user, cost, "chat_cost");
+  spendPoints(site.ledger, user, cost);
 
   const speaking = ask(call, connection, gateway =>
     gateway.makeMedia(caller, { id: "speech", kind: "audio", text, voice: textOf(fields.voice_id) }),

@@ -76,7 +76,7 @@ export function needPoints({ points, bills }: User, cost: number): void {
   if (points - promised < cost) throw new ServiceRefusal("积分不足。", 400);
 }
 
-export function spendPoints(ledger: Ledger, user: User, cost: number, source: PointsSource): void {
+export function spendPoints(ledger: Ledger, user: User, cost: number): void {
   if (cost > 0) needPoints(user, cost);
-  bookPoints(ledger, user, -cost, source);
+  bookPoints(ledger, user, -cost, "chat_cost");
 }

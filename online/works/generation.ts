@@ -176,7 +176,7 @@ export function startJob(site: Records, user: User, quoteId: string): Generation
   if (quote.until < Date.now() / 1000) throw new ServiceRefusal("这份报价已过期，请重新获取。", 409);
   const { work_id, version, action, index, prompt } = quote.order;
   refuseForcedWords(site, user, prompt);
-  spendPoints(site.ledger, user, quote.cost, "chat_cost");
+  spendPoints(site.ledger, user, quote.cost);
   const job: StoredJob = {
     id: randomUUID(),
     work_id,

@@ -37,8 +37,7 @@ export function initialExploreView(reader = ""): ExploreView & { scroll: number 
 }
 
 /** Before the page is left for the sign-in, which leads back to the top of the list. */
-export const keepForSignIn = (view: ExploreView, reader = ""): void =>
-  rememberOwn(KEY, reader, { ...view, page: 1, scroll: 0 });
+export const keepForSignIn = (view: ExploreView): void => rememberOwn(KEY, "", { ...view, page: 1, scroll: 0 });
 
 interface Place {
   reader?: string;
