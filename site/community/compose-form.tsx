@@ -44,7 +44,7 @@ export function ComposeForm({
     onPublished(id);
   });
   return (
-    <Form className="l-compose" onSend={() => publishing.run()}>
+    <Form className="ui-paper l-compose" onSend={() => publishing.run()}>
       <label>
         板块
         <select

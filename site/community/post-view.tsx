@@ -186,7 +186,7 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
 
   return (
     <>
-      <Form className="l-compose" onSend={() => saving.run()}>
+      <Form className="ui-paper l-compose" onSend={() => saving.run()}>
         <PostFields ref={title} fields={fields} isResting={saving.isBusy} onChange={edit} />
         <Notice of={saving} />
         <div className="ui-actions">

@@ -140,7 +140,7 @@ function CharacterSheet({ play }: { play: Play }) {
   }
 
   return (
-    <section className="l-sheet">
+    <section className="ui-paper l-sheet">
       <header>
         <h2>
           <span aria-hidden="true">✨</span>角色创世 · 填写你的角色信息

@@ -169,7 +169,7 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
     `comment ${world}`,
   );
   return (
-    <Form className="l-write-comment" onSend={() => fields.content.trim() && sending.run()}>
+    <Form className="ui-paper l-write-comment" onSend={() => fields.content.trim() && sending.run()}>
       <div className="l-rate">
         <span>评分：</span>
         {ratings.map(rating => (

@@ -177,7 +177,7 @@ const frame = html`
         <p class="novel-count l-muted"></p>
       </div>
       <div class="novel-room">
-        <div class="novel-sheet">
+        <div class="ui-paper novel-sheet">
           <input name="chapter" maxlength="200" aria-label="章节标题" placeholder="章节标题" autocomplete="off">
           <textarea name="text" rows="10" spellcheck="false" aria-label="章节正文" placeholder="章节正文"></textarea>
         </div>

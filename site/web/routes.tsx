@@ -34,9 +34,10 @@
  * `signInPath` gives its address. When a session ends by itself, the frame opens the sign-in over the page, which stays as
  * it is. `openSupport` and `openLegalDocument` open the help and the site's documents from anywhere.
  *
- * Sheets read `--ui-*` alone. `assets/interface.css` has the tokens, buttons (`wr-btn`), fields (`ui-field`, `ui-sheet`,
- * `ui-tick`), `wr-tabs`, `ui-line`, `ui-pager`, `of-status`, `ui-tide`, `ui-error`, `wr-empty` and dialogs. What is drawn
- * again and again is a component in `controls`: `Button`, `Form`, `Tick`, `Choices`, `Table`, `PageTurner`, `Dialog`.
+ * Sheets read `--ui-*` alone. `assets/interface.css` has the tokens, lamplit paper (`ui-paper`), buttons (`wr-btn`), fields
+ * (`ui-field`, `ui-sheet`, `ui-tick`), `wr-tabs`, `ui-line`, `ui-pager`, `of-status`, `ui-tide`, `ui-error`, `wr-empty` and
+ * dialogs. What is drawn again and again is a component in `controls`: `Button`, `Form`, `Tick`, `Choices`, `Table`,
+ * `PageTurner`, `Dialog`.
  * Further pieces for every page of the site:
  *
  *     site.css           content, page-title-row, l-words, l-figures, l-staff, l-info, loading, empty, --site-dial

@@ -58,7 +58,7 @@ export function WorkshopHome({ works, token = "", busy, onCreate, onOpen, onImpo
           )}
         </nav>
       </header>
-      <section className="lip-begin">
+      <section className="ui-paper lip-begin">
         <WorkKindIcon name="novel" />
         <h2>{workshopText("写下新的故事")}</h2>
         <p>{workshopText("小说以章节式写作展开，草稿随时保存，AI建议由你决定是否采纳。")}</p>
