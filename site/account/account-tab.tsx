@@ -38,7 +38,7 @@ export function AccountTab({ user }: { user: SiteUser }) {
               <p>
                 积分通过<b>注册赠送、每日签到、每日大转盘、签到任务与平台活动</b>获取，用于聊天、生图等全站 AI 服务。
                 <br />
-                <span className="l-caution">
+                <span className="l-muted">
                   当前为「自定义 API 自接」运营阶段：充值/支付功能暂未开放；积分不可提现、不可兑换现金。
                 </span>
               </p>

@@ -74,7 +74,7 @@ export function MedalsTab({ user }: TabParts) {
                 <li key={key} className={own ? undefined : "l-locked"}>
                   <i aria-hidden="true">🏅</i>
                   <b>{name}</b>
-                  <p>{desc}</p>
+                  <p className="l-muted">{desc}</p>
                   {own && (
                     <Button
                       className="small"

@@ -70,7 +70,7 @@ function ReferralMilestoneCard({ milestone, qualified }: { milestone: Milestone;
         <b>
           {name} {awarded && "✅ 已解锁"}
         </b>
-        <p>{condition}</p>
+        <p className="l-muted">{condition}</p>
       </div>
       <div className="l-staff" style={{ "--done": `${done}%` } as React.CSSProperties} />
       <span>

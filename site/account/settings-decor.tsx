@@ -92,7 +92,7 @@ export function DecorPage({ user }: SettingsParts) {
                   </Choice>
                 ))}
               </div>
-              <p className="l-caution">佩戴后你的昵称在侧栏/论坛/个人主页展示特效</p>
+              <p className="l-muted">佩戴后你的昵称在侧栏/论坛/个人主页展示特效</p>
             </section>
           </>
         )}

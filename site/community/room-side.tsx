@@ -54,7 +54,7 @@ export function RoomSide({ rooms, current, onOpen, onDirect }: SideParts) {
                 </span>
               </button>
             ))}
-            {directs.length === 0 && <p className="l-none">暂无私信</p>}
+            {directs.length === 0 && <p className="l-muted l-none">暂无私信</p>}
           </>
         )}
       </Arriving>
@@ -107,7 +107,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
           </button>
         </div>
       ))}
-      {friends.value?.length === 0 && <p className="l-none">还没有好友，搜索添加一个吧～</p>}
+      {friends.value?.length === 0 && <p className="l-muted l-none">还没有好友，搜索添加一个吧～</p>}
       <Notice of={visit} />
       <LineForm
         label="搜索用户名添加好友"

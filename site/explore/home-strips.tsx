@@ -100,7 +100,9 @@ export const ContinueStrip = ({ items }: { items: Experience[] }) => (
           <Link key={id} to={url} onClick={() => postExperienceEvent(mode, "resume", id)}>
             <small>{modes[mode]}</small>
             <b translate="no">{title}</b>
-            <span translate="no">{detail}</span>
+            <span className="l-muted" translate="no">
+              {detail}
+            </span>
             <WorldIcon name="arrow" />
           </Link>
         ))}

@@ -68,7 +68,7 @@ export function ModelBar() {
               })}
             </select>
           )}
-          <p>{describeByok(on, configurations, chosen)}</p>
+          <p className="l-muted">{describeByok(on, configurations, chosen)}</p>
           <Link className="wr-btn text" to="/user?tab=byok">
             管理配置
           </Link>

@@ -97,7 +97,7 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
           {!isBusy && failure && <Button onClick={onRetry}>{text("retry")}</Button>}
         </div>
       )}
-      {chosen && <p className="l-map-hint">{text("select_hint")}</p>}
+      {chosen && <p className="l-muted l-map-hint">{text("select_hint")}</p>}
       {chosen && <Destination world={chosen} />}
       <footer>
         <button

@@ -150,7 +150,7 @@ function TitlePage({ id }: { id: string }) {
           </div>
         </section>
       )}
-      <footer className="l-closing">
+      <footer className="l-muted l-closing">
         <p translate="no">✦ {app.name || "澜庭汐屿"} ✦</p>
         <p>探索角色、故事与想象力共同生长的 AI 互动宇宙。</p>
       </footer>

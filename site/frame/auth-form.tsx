@@ -67,7 +67,7 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
       <header>
         <CosmicMark size={40} />
         <h2>{t("appName")}</h2>
-        <p>{text("resume")}</p>
+        <p className="l-muted">{text("resume")}</p>
       </header>
       <div className="wr-tabs" role="group" aria-label={t("login")}>
         <Choices

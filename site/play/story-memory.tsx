@@ -128,7 +128,9 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
         </div>
       </div>
       <footer>
-        <span role="status">{!isEdited && saving.notice}</span>
+        <span className="l-muted" role="status">
+          {!isEdited && saving.notice}
+        </span>
         <Button className="primary" disabled={saving.isBusy || !memory} onClick={() => void saving.run()}>
           {saving.isBusy ? "保存中…" : "保存确认"}
         </Button>

@@ -80,7 +80,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
         {beginnings.map(({ title, note, choices }) => (
           <section key={title}>
             <h2>{here(title)}</h2>
-            <p>{here(note)}</p>
+            <p className="l-muted">{here(note)}</p>
             <div className="st-choices">
               {choices.map(({ name, mode, isCard, icon, copy }) => (
                 <button

@@ -259,7 +259,9 @@ function Offer() {
       {offer && (
         <p className="st-found">
           发现本机未保存草稿。
-          <time>{new Date(offer.keptAt).toLocaleString("zh-CN", { dateStyle: "medium", timeStyle: "short" })}</time>
+          <time className="l-muted">
+            {new Date(offer.keptAt).toLocaleString("zh-CN", { dateStyle: "medium", timeStyle: "short" })}
+          </time>
           <Button className="small" onClick={() => void restore(offer)}>
             恢复本机草稿
           </Button>

@@ -155,7 +155,7 @@ export function NovelWorkshopEntry() {
     <aside className="lip-studio-entry" lang={lang} dir={dir}>
       <div>
         <h2>{workshopText("小说创意工坊")}</h2>
-        <p>{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
+        <p className="l-muted">{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
       </div>
       <Link className="wr-btn" to="/workshop?kind=novel">
         {workshopText("创作小说")}
