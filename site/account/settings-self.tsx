@@ -28,7 +28,7 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
                 修改头像
               </PortraitUpload>
             </div>
-            <div className="l-pair">
+            <div className="s-grid">
               <NameField form={form} label="用户名" />
               <label className="ui-field">
                 性别

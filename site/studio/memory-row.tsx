@@ -12,7 +12,7 @@ export function MemoryRow() {
   const temperature = useWork(({ config }) => config.completion_params.temperature ?? 0.8);
   return (
     <Field>
-      <div className="st-grid">
+      <div className="s-grid">
         <NumberField
           label="记忆轮数（最近 N 轮对话注入上下文）"
           min={1}

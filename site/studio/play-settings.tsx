@@ -139,7 +139,7 @@ export function GenerationParams() {
         </Button>
       }
     >
-      <div className="st-grid">
+      <div className="s-grid">
         {params.map(([key, label, min, max, step]) => {
           const value = values[key] as number | undefined;
           return (
