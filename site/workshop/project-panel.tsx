@@ -70,7 +70,7 @@ export function ProjectPanel({
           <bdi>{work.review_note}</bdi>
         </p>
       )}
-      {work.pending_revision_id && <p className="lip-info">{t("ip.label.review_pending")}</p>}
+      {work.pending_revision_id && <p className="l-info lip-info">{t("ip.label.review_pending")}</p>}
       <LineageNote source={work.source} />
       <SetAsideDrafts editor={editor} work={work} />
       <div className="lip-form">

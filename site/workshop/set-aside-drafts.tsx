@@ -17,7 +17,7 @@ export function SetAsideDrafts({ editor, work }: { editor: CreativeEditor; work:
   const { version: _, ...written } = draft.payload;
   const keptAt = new Date(draft.keptAt).toLocaleString(lang, { dateStyle: "medium", timeStyle: "short" });
   return (
-    <div className="lip-info">
+    <div className="l-info lip-info">
       <p>{t("ip.draft.newer")}</p>
       <small>
         v{draft.version} · {keptAt}
