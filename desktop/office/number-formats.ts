@@ -3,10 +3,14 @@ import { MOST_FIGURES } from "./amounts";
 /** What a sheet shows of a stored number, with all its digits. Files choose from which day days count. */
 export type Look = (stored: string, start: number) => string;
 
-/** The last digits of a fraction mean nothing: many programs keep 37.8 as 37.799999999999997. */
+/**
+ * The last digits of a fraction mean nothing: many programs keep 37.8 as 37.799999999999997. Excel keeps 0.055 as 5.5E-2,
+ * which must not become 550.
+ */
 export function storedNumber(stored: string): string {
   const number = Number(stored);
-  return stored.length > MOST_FIGURES && stored.includes(".") && Number.isFinite(number) ? exact(number) : stored;
+  const isPlain = !/e/i.test(stored) && (stored.length <= MOST_FIGURES || !stored.includes("."));
+  return isPlain || !Number.isFinite(number) ? stored : exact(number);
 }
 
 const exact = (number: number): string => String(Number(number.toPrecision(MOST_FIGURES)));
