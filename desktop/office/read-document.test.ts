@@ -155,23 +155,26 @@ test("a Word document's notes and remarks stand where they are referred to", asy
 
 test("what stands on every page of a Word document is told once, without page numbers or what a template has left", async () => {
   const head = (text: string) => `<w:hdr><w:p>${words(text)}</w:p></w:hdr>`;
-  const members = ["header1", "header2", "header3", "footer1"];
+  const members = ["header1", "header2", "header3", "footer1", "footer2"];
   const section = members.map(
     (member, at) => `<w:${member.slice(0, -1)}Reference w:type="${at === 2 ? "first" : "default"}" r:id="${member}"/>`,
   );
   const parts = {
-    "word/document.xml": `<w:body><w:p><w:pPr><w:sectPr>${section[0]}</w:sectPr></w:pPr>${words("甲方")}</w:p><w:sectPr>${section.join("")}</w:sectPr></w:body>`,
+    "word/document.xml": `<w:body><w:p><w:pPr><w:sectPr>${section[0]}${section[4]}</w:sectPr></w:pPr>${words("甲方")}</w:p><w:sectPr>${section.slice(0, 4).join("")}</w:sectPr></w:body>`,
     "word/_rels/document.xml.rels": `<Relationships>${members.map(member => `<Relationship Id="${member}" Target="${member}.xml"/>`).join("")}</Relationships>`,
     "word/header1.xml": head("合同编号：HT-18"),
     "word/header2.xml": head("合同编号：HT-18"),
     "word/header3.xml": head("合同编号：HT-07"),
     "word/footer1.xml": `<w:ftr><w:p>${words("第 1 页 共 5 页")}</w:p></w:ftr>`,
+    "word/footer2.xml": `<w:ftr><w:p>${words("一式两份")}</w:p></w:ftr>`,
   };
   const document = await archive(parts);
-  expect(await extract(document, "a.docx")).toBe("甲方\n（页眉：合同编号：HT-18）");
+  expect(await extract(document, "a.docx")).toBe("甲方\n（页眉：合同编号：HT-18）\n（页脚：一式两份）");
   const body = parts["word/document.xml"].replace("</w:sectPr></w:body>", "<w:titlePg/>$&");
   const letter = await archive({ ...parts, "word/document.xml": body });
-  expect(await extract(letter, "a.docx")).toBe("甲方\n（页眉：合同编号：HT-18）\n（页眉：合同编号：HT-07）");
+  expect(await extract(letter, "a.docx")).toBe(
+    "甲方\n（页眉：合同编号：HT-18）\n（页脚：一式两份）\n（页眉：合同编号：HT-07）",
+  );
   expect(await readDocument(document, true)).toBe("甲方");
 });
 

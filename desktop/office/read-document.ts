@@ -89,7 +89,11 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         joined = undefined;
         open.push(Object.assign(next, { level: 0, isOpenEnded: false }));
       } else if (name === "w:pPr") place = {};
-      else if (place && paragraph) {
+      else if (name === "w:headerReference" || name === "w:footerReference") {
+        // All sections but the last stand among the looks of a paragraph.
+        const margin = pages.test(attributes["w:type"] ?? "") && notes.get(members.get(attributes["r:id"] ?? "") ?? "");
+        if (margin) margins.add(margin);
+      } else if (place && paragraph) {
         readPlace(place, name, value);
         if (name === "w:del" || name === "w:moveFrom") paragraph.isOpenEnded = true;
       } else if (name === "w:tr") rows.push({ behind: 0, cells: [] });
@@ -104,12 +108,6 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         write(notes.get(note) ?? "");
         // Thousands of references might cite one long note.
         notes.delete(note);
-      } else if (
-        (name === "w:headerReference" || name === "w:footerReference") &&
-        pages.test(attributes["w:type"] ?? "")
-      ) {
-        const margin = notes.get(members.get(attributes["r:id"] ?? "") ?? "");
-        if (margin) margins.add(margin);
       }
     },
     text: (text, name) => (name === "w:t" || name === "m:t") && write(text),
