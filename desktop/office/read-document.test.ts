@@ -24,8 +24,8 @@ const documents: [what: string, body: string, text: string][] = [
   ],
   [
     "a tab and a line break",
-    `<w:p><w:pPr><w:tabs><w:tab w:pos="720"/></w:tabs></w:pPr><w:r><w:t>12</w:t><w:tab/><w:t>34</w:t><w:br/><w:t>五</w:t></w:r></w:p>`,
-    "12\t34\n五",
+    `<w:p><w:pPr><w:tabs><w:tab w:pos="720"/></w:tabs></w:pPr><w:r><w:t>12</w:t><w:tab/><w:t>34</w:t><w:ptab/><w:t>5</w:t><w:br/><w:t>五</w:t></w:r></w:p>`,
+    "12\t34\t5\n五",
   ],
   [
     "a table, with an empty cell, a cell of two paragraphs and a table within",

@@ -3,6 +3,8 @@ import { isOn, signsOf, withSigns } from "./lettering";
 /** What stands before and behind the content of an element. A formula is written in one line: (a+b)/(2), x ^(2). */
 const SIGNS = new Map([
   ["w:tab", ["\t"]],
+  // At the head and foot of pages, where a contract's number would run into that of the page.
+  ["w:ptab", ["\t"]],
   ["w:br", ["\n"]],
   ["w:cr", ["\n"]],
   ["w:noBreakHyphen", ["-"]],
