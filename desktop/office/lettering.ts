@@ -37,10 +37,13 @@ const LOOKS = new Map<string, (attributes: Attributes) => Lettering | undefined>
 export const letteringOf = (name: string, attributes: Attributes): Lettering | undefined =>
   LOOKS.get(name)?.(attributes);
 
+/** What is longer keeps its letters, or a small forged file would hold the windows. */
+const LONGEST_WORDS = 100_000;
+
 /** Words as somebody sees them. */
 export function lettered(words: string, { isHidden, isRaised, isStruck, signs }: Lettering): string {
   if (isHidden) return "";
-  const shown = withSigns(words, signs);
+  const shown = words.length > LONGEST_WORDS ? words : withSigns(words, signs);
   const text = isRaised ? raisedFigures(shown) : shown;
   return isStruck && text.trim() ? STRUCK + text + STRUCK : text;
 }
@@ -50,7 +53,11 @@ const STRUCK = "\uffff";
 
 /** Nobody would know 100 from 200 in a price that was struck out and written anew behind it. */
 export const markStruck = (text: string, mark = "~~"): string =>
-  text.replaceAll(STRUCK + STRUCK, "").replaceAll(STRUCK, mark);
+  text
+    .split(STRUCK + STRUCK)
+    .join("")
+    .split(STRUCK)
+    .join(mark);
 
 const FIGURES = "0123456789+-−–";
 const RAISED_FIGURES = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻";

@@ -1,5 +1,5 @@
 import Archive from "jszip";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { extract } from "./extract-text";
 import { archive } from "./fixtures";
 
@@ -137,4 +137,15 @@ test("a long text that thousands of cells cite isn't read for each, even where t
   };
   const book = await archive({ ...shared, ...Object.fromEntries(sheets) });
   await expect(extract(book, "a.xlsx")).rejects.toThrow("Office 内容过大或无效");
+});
+
+test("the windows are served while a small sheet cites a long text thousands of times", async () => {
+  const text = "<r><t>a</t></r><r><rPr/><t>b</t></r>".repeat(2400);
+  const book = await archive({
+    "xl/sharedStrings.xml": `<sst><si>${text}</si></sst>`,
+    "xl/worksheets/sheet1.xml": `<worksheet><row>${'<c t="s"><v>0</v></c>'.repeat(2400)}</row></worksheet>`,
+  });
+  const turns = vi.spyOn(globalThis, "setImmediate");
+  await extract(book, "a.xlsx");
+  expect(turns.mock.calls.length).toBeGreaterThan(15);
 });

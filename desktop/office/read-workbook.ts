@@ -28,7 +28,7 @@ export async function readWorkbook(bytes: Buffer): Promise<string> {
     const boxes = await readBoxes(drawn, member);
     sheets.push([`工作表 ${book.names.get(member) ?? numberIn(member)}`, ...rows, ...boxes].join("\n"));
   }
-  return markStruck(sheets.join("\n"));
+  return sheets.join("\n");
 }
 
 /** Where they can't be read, a workbook is read without them. Its dates are then the numbers that they are stored as. */
@@ -123,12 +123,15 @@ async function readStyles(xml: Buffer | undefined): Promise<Style[]> {
 
 interface Row {
   mark: string;
-  cells: [reference: string, content: string][];
+  cells: [reference: string, cell: Cell][];
 }
+
+/** Of the windows, in milliseconds: a small sheet may cite long texts thousands of times. */
+const LONGEST_WAIT = 10;
 
 /** Letters of hidden columns, and a row a line, its cells as "A1=…". Cells without content are left out. */
 async function readRows(xml: Buffer, book: Book): Promise<string[]> {
-  const columns: string[] = [];
+  const lines: string[] = [];
   const rows: Row[] = [];
   /** The whole place of joined cells, such as A1:C1, by their first one, which holds their content. */
   const joined = new Map<string, string>();
@@ -141,7 +144,7 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
     open({ name, attributes }) {
       runs.open(name);
       if (name === "col" && isOn(attributes.hidden))
-        columns.push(`${HIDDEN}${lettersOf(attributes.min)}:${lettersOf(attributes.max)} 列`);
+        lines.push(`${HIDDEN}${lettersOf(attributes.min)}:${lettersOf(attributes.max)} 列`);
       else if (name === "row") {
         rows.push({ mark: isOn(attributes.hidden) ? `${HIDDEN}\t` : "", cells: [] });
         row = Number(attributes.r) || row + 1;
@@ -161,14 +164,21 @@ async function readRows(xml: Buffer, book: Book): Promise<string[]> {
     },
     close(name, isSelfClosing) {
       if (name !== "c" || isSelfClosing) return;
-      rows.at(-1)?.cells.push([reference, contentOf(cell, book)]);
+      rows.at(-1)?.cells.push([reference, cell]);
     },
   });
-  const lineOf = ({ mark, cells }: Row) =>
-    cells.length > 0
-      ? mark + cells.map(([first, content]) => `${joined.get(first) ?? first}=${content}`).join("\t")
-      : "";
-  return [...columns, ...rows.map(lineOf)];
+  let served = performance.now();
+  for (const { mark, cells } of rows) {
+    const texts: string[] = [];
+    for (const [first, cell] of cells) {
+      texts.push(`${joined.get(first) ?? first}=${contentOf(cell, book)}`);
+      if (performance.now() - served < LONGEST_WAIT) continue;
+      await new Promise(setImmediate);
+      served = performance.now();
+    }
+    lines.push(texts.length > 0 ? mark + texts.join("\t") : "");
+  }
+  return lines;
 }
 
 /** What the text boxes on a sheet say, such as that prices are without taxes, and the remarks on its cells. */
@@ -180,7 +190,7 @@ async function readBoxes(drawn: Map<string, Buffer>, sheet: string): Promise<str
     // Thousands of sheets may mean the same large one.
     drawn.delete(member);
   }
-  return texts;
+  return texts.map(text => markStruck(text));
 }
 
 /** What newer programs tell older ones before a remark: that it is lost if they change it. */
@@ -212,7 +222,7 @@ function contentOf(cell: Cell, book: Book): string {
   book.room -= text.length;
   if (book.room < 0) throw new Error("Office 内容过大或无效");
   const pieces = text.split(OWN_LOOK);
-  return pieces.map((words, at) => (at % 2 === 1 ? words : lettered(words, lettering))).join("");
+  return markStruck(pieces.map((words, at) => (at % 2 === 1 ? words : lettered(words, lettering))).join(""));
 }
 
 function textOf(
