@@ -56,6 +56,7 @@ const unveiled = (text: string): string =>
 
 /** The formats that every program knows by number, the Chinese ones included. Others show what is stored. */
 const USUAL_FORMATS = {
+  "0": "1 2 3 4 37 38 39 40 41 42 43 44",
   "0%": "9 10",
   "y-m-d": "14 15 16 17 27 28 29 30 31 36 50 51 52 53 54 57 58",
   "h:m": "18 19 20 21 22 32 33 34 35 45 47 55 56",

@@ -58,10 +58,10 @@ test("a formula stands where no program has counted yet, and no 0", async () => 
 });
 
 test("a sheet's numbers are read as they are shown, with all their digits", async () => {
-  const formats = ["0", "14", "10", "46", "170"];
+  const formats = ["0", "14", "10", "46", "170", "4"];
   const book = await archive({
     "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="170" formatCode="0!.0,&quot;万&quot;"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map(id => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
-    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c s="${at}"><v>46378.60</v></c>`).join("")}<c s="1" t="str"><v>待定</v></c><c t="b"><v>0</v></c><c><v>37.799999999999997</v></c><c><v>110101199001011234</v></c></row></worksheet>`,
+    "xl/worksheets/sheet1.xml": `<worksheet><row>${formats.map((_, at) => `<c s="${at}"><v>46378.60</v></c>`).join("")}<c s="1" t="str"><v>待定</v></c><c t="b"><v>0</v></c><c><v>37.799999999999997</v></c><c><v>110101199001011234</v></c><c s="5"><v>-5.6843418860808015E-14</v></c></row></worksheet>`,
   });
   const cells = [
     "A1=46378.60",
@@ -69,10 +69,12 @@ test("a sheet's numbers are read as they are shown, with all their digits", asyn
     "C1=4637860%",
     "D1=1113086:24",
     "E1=4.63786万",
-    "F1=待定",
-    "G1=FALSE",
-    "H1=37.8",
-    "I1=110101199001011234",
+    "F1=46378.60",
+    "G1=待定",
+    "H1=FALSE",
+    "I1=37.8",
+    "J1=110101199001011234",
+    "K1=0",
   ];
   expect(await extract(book, "a.xlsx")).toBe(`工作表 1\n${cells.join("\t")}`);
 });
