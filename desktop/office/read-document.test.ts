@@ -160,7 +160,7 @@ test("what stands on every page of a Word document is told once, without page nu
     (member, at) => `<w:${member.slice(0, -1)}Reference w:type="${at === 2 ? "first" : "default"}" r:id="${member}"/>`,
   );
   const parts = {
-    "word/document.xml": `<w:body><w:p><w:pPr><w:sectPr>${section[0]}${section[4]}</w:sectPr></w:pPr>${words("甲方")}</w:p><w:sectPr>${section.slice(0, 4).join("")}</w:sectPr></w:body>`,
+    "word/document.xml": `<w:body><w:p><w:pPr><w:sectPr>${section[0]}${section[4]}<w:titlePg/></w:sectPr></w:pPr>${words("甲方")}</w:p><w:sectPr>${section.slice(0, 4).join("")}</w:sectPr></w:body>`,
     "word/_rels/document.xml.rels": `<Relationships>${members.map(member => `<Relationship Id="${member}" Target="${member}.xml"/>`).join("")}</Relationships>`,
     "word/header1.xml": head("合同编号：HT-18"),
     "word/header2.xml": head("合同编号：HT-18"),

@@ -1,4 +1,4 @@
-import { type Lettering, letteringOf, markStruck } from "./lettering";
+import { isOn, type Lettering, letteringOf, markStruck } from "./lettering";
 import { readParts } from "./office-archive";
 import { JOINED_ABOVE, readDrawings, readDrawn, takeDrawing } from "./read-drawings";
 import { readTargets, readXml } from "./read-xml";
@@ -58,8 +58,8 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   const members = await readTargets(parts, name);
   /** What stands at the head and foot of pages, such as the number of a contract. */
   const margins = new Set<string>();
-  /** Templates also have them for a first page that is like the others. */
-  const pages = body?.includes("<w:titlePg/>") ? /^(?:default|first)$/ : /^default$/;
+  /** The same for a section's first page, which templates also have where that is like the others. */
+  const firsts = new Map<string, string>();
   const signs = createSigns();
   const paragraphs: Paragraph[] = [];
   const open: Paragraph[] = [];
@@ -91,9 +91,11 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       } else if (name === "w:pPr") place = {};
       else if (name === "w:headerReference" || name === "w:footerReference") {
         // All sections but the last stand among the looks of a paragraph.
-        const margin = pages.test(attributes["w:type"] ?? "") && notes.get(members.get(attributes["r:id"] ?? "") ?? "");
-        if (margin) margins.add(margin);
-      } else if (place && paragraph) {
+        const margin = notes.get(members.get(attributes["r:id"] ?? "") ?? "") ?? "";
+        if (attributes["w:type"] === "first") firsts.set(name, margin);
+        else if (attributes["w:type"] === "default") margins.add(margin);
+      } else if (name === "w:titlePg" && isOn(value)) for (const margin of firsts.values()) margins.add(margin);
+      else if (place && paragraph) {
         readPlace(place, name, value);
         if (name === "w:del" || name === "w:moveFrom") paragraph.isOpenEnded = true;
       } else if (name === "w:tr") rows.push({ behind: 0, cells: [] });
@@ -127,6 +129,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
       }
     },
   });
+  margins.delete("");
   return markStruck([...paragraphs.map(lineOf), ...margins].join("\n"), marksHeadings ? "" : "~~");
 }
 
