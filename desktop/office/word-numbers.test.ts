@@ -75,7 +75,7 @@ test("lists that a list style describes, and one that looks otherwise than the r
   const paragraph = (list: number, at: number) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="${list}"/></w:numPr></w:pPr></w:p>`;
   const rules = await archive({
-    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:numStyleLink w:val="条款"/></w:abstractNum><w:abstractNum w:abstractNumId="1"><w:styleLink w:val="条款"/>${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%2.")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="1"/><w:lvlOverride w:ilvl="1">${level(1, "lowerLetter", "(%2)")}</w:lvlOverride></w:num></w:numbering>`,
+    "word/numbering.xml": `<w:numbering><w:abstractNum w:abstractNumId="0"><w:numStyleLink w:val="条款"/></w:abstractNum><w:abstractNum w:abstractNumId="1"><w:styleLink w:val="条款"/>${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%2.")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="1"/><w:lvlOverride w:ilvl="1">${level(1, "lowerLetter", "(%2)")}</w:lvlOverride><w:lvlOverride w:ilvl="3">${level(3, "decimal", "%4")}</w:lvlOverride></w:num></w:numbering>`,
     "word/document.xml": `<w:body>${[paragraph(1, 0), paragraph(1, 1), paragraph(2, 0), paragraph(2, 1)].join("")}</w:body>`,
   });
   expect((await extract(rules, "a.docx")).split(/\s+/).filter(Boolean)).toEqual(["第一条", "1.", "第二条", "(a)"]);

@@ -51,7 +51,7 @@ export async function paragraphNumbers(parts: Map<string, Buffer>): Promise<(pla
     if (!list?.kind) return "";
     const { levels } = list;
     const { counts } = list.kind;
-    const linked = levels.findIndex(({ style }) => style !== "" && style === place.style);
+    const linked = levels.findIndex(level => level?.style && level.style === place.style);
     const at = place.level ?? (place.list ? 0 : (ofStyle?.level ?? Math.max(0, linked)));
     const level = levels[at];
     if (!level) return "";
