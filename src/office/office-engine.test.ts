@@ -252,6 +252,18 @@ test("the lead hands out its work by the materials that each bot gets", async ()
   expect(roles.map(({ materials }: { materials?: string[] }) => materials)).toEqual([undefined, ["乙.txt"]]);
 });
 
+test("the materials that an exported deliverable cites are taken for none of the task that reads it", async () => {
+  const files = ["周报", "上次的稿"].map((name, at) =>
+    source(name, "低潮 [S1:L1]", { path: at === 0 ? "周报.md" : "" }),
+  );
+  const model = standIn();
+  const team = [bot("甲", { plugins: ["outline"] })];
+  await run(createTask(input({ mode: "bot", sources: files, bots: team, plugins: plugins.slice(0, 1) })), model.chat);
+  const { materials, tools } = JSON.parse(model.requests[0]?.messages[1]?.content ?? "");
+  expect(materials).toBe("周报\n[S1:L1] 低潮 \n\n上次的稿\n[S2:L1] 低潮 [S1:L1]");
+  expect(tools[0].output).toBe("[S1:L1] 低潮 \n[S2:L1] 低潮 [S1:L1]");
+});
+
 test("a local task asks nobody", async () => {
   const task = createTask(input({ mode: "local", bots: [], master: null, plugins: plugins.slice(0, 2) }));
   await run(task, standIn().chat);

@@ -1,10 +1,12 @@
 import type { MaterialPlugin, PluginDefinition } from "../../contract/office";
 import { startOf } from "../../story/plain-text";
-import { isTableKind, kinds, linesOf } from "./office-store";
+import { isTableKind, kinds, linesOf, withoutOldCitations } from "./office-store";
 
 export interface Material {
   name: string;
   text: string;
+  /** Of a file. */
+  path?: string;
   /** The material's place in the task, from 0, where the plugin sees only some of the task's materials. */
   sourceIndex?: number;
 }
@@ -14,10 +16,10 @@ type Runnable = Omit<PluginDefinition, "type" | "version"> | MaterialPlugin;
 /** What a plugin finds in the materials, each fact with the citation of its line. It reads nothing else. */
 export function runPlugin(plugin: Runnable, materials: Material[]): string {
   if (plugin.permission !== "selected-material" || !kinds.has(plugin.kind)) throw new Error("插件不具备运行权限");
-  const sources = materials.map(({ name, text, sourceIndex }, at) => ({
-    name,
-    text,
-    mark: `S${(sourceIndex ?? at) + 1}`,
+  const sources = materials.map((material, at) => ({
+    name: material.name,
+    text: withoutOldCitations(material),
+    mark: `S${(material.sourceIndex ?? at) + 1}`,
   }));
   switch (plugin.kind) {
     case "outline":
