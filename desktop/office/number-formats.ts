@@ -71,7 +71,7 @@ export const usualLooks = (): Map<string, Look> =>
 const CONDITION = /\[([<>=]+)(-?[\d.]+)\]/;
 /** For which numbers the sections are meant, where there are one, two or three. */
 const MEANT_FOR = [["<=>"], [">=", "<"], [">", "<", "="]];
-/** Less is what computers leave over of sums that are 0. */
+/** Less is what computers leave over of sums that are 0, unless it is to be shown as a power of ten. */
 const SMALLEST = 1e-6;
 
 function numberLook(code: string): Look {
@@ -85,8 +85,9 @@ function numberLook(code: string): Look {
     return { isFor, show: fillerOf(section.replace(condition, "").trim()) };
   });
   const sectionFor = (value: number) => sections.find(({ isFor }) => isFor(value));
+  const smallest = /E[+-]/i.test(code) ? 0 : SMALLEST;
   return number => {
-    const stored = Math.abs(Number(number)) < SMALLEST ? "0" : storedNumber(number);
+    const stored = Math.abs(Number(number)) < smallest ? "0" : storedNumber(number);
     const value = Number(stored);
     const section = sectionFor(value);
     const shown = section?.show(stored) ?? "";
