@@ -56,7 +56,8 @@ test.each(refusedPosts)("a post with %o in %s is refused", (more, workspaceId, e
 test("a companion works under its own name, by its post's rules, on what the files hold now", async () => {
   const fixture = officeFixture({ refreshSources });
   const post = hire(fixture);
-  const extraSources = [{ name: "本次", text: "加" }];
+  // The post's own materials come first: the numbers of the others are new.
+  const extraSources = [{ name: "上一轮交付稿", text: "加[S1:L1]" }];
   const task = await makeCompanionTask(fixture.ctx, fixture.store, bond({ nickname: "阿舟" }), "写纪要", {
     extraSources,
   });

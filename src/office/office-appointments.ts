@@ -4,7 +4,7 @@ import type { PageContext } from "../../kit/page-context";
 import { aboutPerson, cardName } from "../../story/people";
 import { defaultConnection, readAgain } from "./office-context";
 import { createTask, DIRECT_BOT } from "./office-engine";
-import { officeStore, pluginEnabled } from "./office-store";
+import { officeStore, pluginEnabled, withoutOldCitations } from "./office-store";
 
 /** The duties that a new post begins with. */
 export const meetingRole = "整理会议纪要，按议题归纳决定和行动项。列出负责人、期限、原文依据，缺失信息标为待确认。";
@@ -118,7 +118,10 @@ export async function makeCompanionTask(
     master,
     plugins,
     budget: 3,
-    sources: [...sources, ...extraSources.map(({ name, text }) => ({ name, text, path: "" }))],
+    sources: [
+      ...sources,
+      ...extraSources.map(({ name, text }) => ({ name, text: withoutOldCitations(text), path: "" })),
+    ],
     bots: [bot],
   });
   task.companionBondId = bond.id;

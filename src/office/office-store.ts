@@ -89,12 +89,15 @@ export function expectText(value: unknown, name: string, max: number): string {
 /** A carriage return before a line feed belongs to the break. */
 export const linesOf = (text: string): string[] => text.split(/\r?\n/);
 
-/** Exported deliverables cite the materials of another task. Here, others have their numbers. */
-export const withoutOldCitations = ({ text, path }: { text: string; path?: string }): string =>
-  path ? text.replace(/\[S\d+:L\d+\]/g, "") : text;
+/** For what comes from another task: its materials have other numbers here, or aren't there. */
+export const withoutOldCitations = (text: string): string => text.replace(/\[S\d+:L\d+\]/g, "");
+
+/** What a material says. A file that cites others is an exported deliverable. */
+export const wordsOf = ({ text, path }: { text: string; path?: string }): string =>
+  path ? withoutOldCitations(text) : text;
 
 /** A source as models see it: before each line stands the citation that leads back to it. */
 export const numbered = (source: Pick<TaskSource, "text" | "path">, index: number): string =>
-  linesOf(withoutOldCitations(source))
+  linesOf(wordsOf(source))
     .map((line, at) => `[S${index + 1}:L${at + 1}] ${line}`)
     .join("\n");

@@ -1,6 +1,6 @@
 import type { MaterialPlugin, PluginDefinition } from "../../contract/office";
 import { startOf } from "../../story/plain-text";
-import { isTableKind, kinds, linesOf, withoutOldCitations } from "./office-store";
+import { isTableKind, kinds, linesOf, wordsOf } from "./office-store";
 
 export interface Material {
   name: string;
@@ -18,7 +18,7 @@ export function runPlugin(plugin: Runnable, materials: Material[]): string {
   if (plugin.permission !== "selected-material" || !kinds.has(plugin.kind)) throw new Error("插件不具备运行权限");
   const sources = materials.map((material, at) => ({
     name: material.name,
-    text: withoutOldCitations(material),
+    text: wordsOf(material),
     mark: `S${(material.sourceIndex ?? at) + 1}`,
   }));
   switch (plugin.kind) {
