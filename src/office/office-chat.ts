@@ -8,7 +8,7 @@ import { button, saveDraft } from "../../kit/world-ui";
 import { newest } from "../../story/plain-text";
 import { defaultConnection, readAgain } from "./office-context";
 import { withoutCitations } from "./office-document";
-import { today, unlessCancelled } from "./office-engine";
+import { citedAnew, today, unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
@@ -167,7 +167,8 @@ async function send(chat: BotChat, content: string, materials: TaskSource[]): Pr
   keepTyped(chat, "");
   state.draw();
   try {
-    const fresh = await unlessCancelled(handle.signal, readAgain(page.ask, workspaceId, materials));
+    const read = await unlessCancelled(handle.signal, readAgain(page.ask, workspaceId, materials));
+    const fresh = citedAnew(materials, read);
     await answer(chat, content, fresh, requestFor(chat, content, fresh), handle.signal);
     state.status = "";
   } catch (error) {

@@ -333,7 +333,7 @@ test("a question that finds no answer comes back to the one who asked, also afte
 
 test("a bot is asked about what a file holds now, not when it was chosen", async () => {
   const file = source("周.md", "旧", { path: "周.md", token: "t" });
-  Object.assign(fixture.store.drafts?._ ?? {}, { sources: [file] });
+  Object.assign(fixture.store.drafts?._ ?? {}, { sources: [file, source("上一轮交付稿", "低潮 [S1:L1]")] });
   await click(".of-tabs [data-id=bots]");
   await click("[data-act=bot-chat]");
   find<HTMLInputElement>("dialog [name=attach]").checked = true;
@@ -341,7 +341,9 @@ test("a bot is asked about what a file holds now, not when it was chosen", async
   reply = async () => "先列风险 [S1:L1]。详见 [S1:L1]。";
   await click("[data-act=send]");
   expect(requests.at(-1)?.messages.at(-1)?.content).toContain("[S1:L1] 新");
+  expect(requests.at(-1)?.messages.at(-1)?.content).toContain('[S2:L1] 低潮 "');
 
+  Object.assign(fixture.store.drafts?._ ?? {}, { sources: [file] });
   // A task of it has the conversation alone, in whose lines nobody would find what is cited.
   await click("[data-act=to-task]");
   expect(fixture.store.drafts?._?.sources[0]?.text).toBe("你：先列什么？\n\n资料研究员：先列风险。详见《周》。");
