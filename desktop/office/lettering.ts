@@ -62,9 +62,11 @@ export const markStruck = (text: string, mark = "~~"): string =>
 const FIGURES = "0123456789+-−–";
 const RAISED_FIGURES = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻";
 
-/** A million written as a power of ten would be 106, and 5 % with a note 5 %1. */
+/** A million written as a power of ten would be 106, and 500 with a note 5001 or 5001). */
 const raisedFigures = (text: string): string =>
-  /^[-+−–\d\s]{1,20}$/.test(text) ? text.replace(/\S/g, sign => RAISED_FIGURES[FIGURES.indexOf(sign)] ?? sign) : text;
+  /^[-+−–\d\s,，、)）]{1,20}$/.test(text)
+    ? text.replace(/\S/g, sign => RAISED_FIGURES[FIGURES.indexOf(sign)] ?? sign)
+    : text;
 
 const paired = (letters: string, signs: string) => new Map([...letters].map((letter, at) => [letter, signs[at] ?? ""]));
 

@@ -67,9 +67,9 @@ const documents: [what: string, body: string, text: string][] = [
     "∫_(0)x [0,1 )|(-3 ) |",
   ],
   [
-    "a power of ten",
-    `<w:p>${words("10")}<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>-6</w:t></w:r>${words(" 米")}</w:p>`,
-    "10⁻⁶ 米",
+    "a power of ten, and a price with a note",
+    `<w:p>${words("10")}${lettered('<w:vertAlign w:val="superscript"/>', "-6")}${words(" 米 500")}${lettered('<w:vertAlign w:val="superscript"/>', "1)")}</w:p>`,
+    "10⁻⁶ 米 500¹)",
   ],
   [
     "a price that was struck out by hand",
