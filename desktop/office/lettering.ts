@@ -5,6 +5,8 @@ export interface Lettering {
   isStruck?: boolean;
   /** What its typeface shows in the places of letters. */
   signs?: Map<string, string>;
+  /** What PowerPoint shows in the places that only signs have, whatever the letters around them look like. */
+  symbols?: Map<string, string>;
 }
 
 type Attributes = Partial<Record<string, string>>;
@@ -27,6 +29,7 @@ const LOOKS = new Map<string, (attributes: Attributes) => Lettering | undefined>
   ["rFont", inTypeface],
   ["name", inTypeface],
   ["a:latin", ({ typeface }) => ({ signs: signsOf(typeface) })],
+  ["a:sym", ({ typeface }) => ({ symbols: signsOf(typeface) })],
   [
     "a:rPr",
     ({ baseline, strike }) => ({ isRaised: Number(baseline) > 0, isStruck: /^(?:sng|dbl)/.test(strike ?? "") }),
@@ -41,9 +44,9 @@ export const letteringOf = (name: string, attributes: Attributes): Lettering | u
 const LONGEST_WORDS = 100_000;
 
 /** Words as somebody sees them. */
-export function lettered(words: string, { isHidden, isRaised, isStruck, signs }: Lettering): string {
+export function lettered(words: string, { isHidden, isRaised, isStruck, signs, symbols }: Lettering): string {
   if (isHidden) return "";
-  const shown = words.length > LONGEST_WORDS ? words : withSigns(words, signs);
+  const shown = words.length > LONGEST_WORDS ? words : withSigns(words, signs, symbols);
   const text = isRaised ? raisedFigures(shown) : shown;
   return isStruck && text.trim() ? STRUCK + text + STRUCK : text;
 }
@@ -79,17 +82,17 @@ const TYPEFACES = new Map([
   [
     "symbol",
     paired(
-      "ABGDEZHQIKLMNXOPRSTUFCYWJVabgdezhqiklmnxoprstufcywjv0123456789!#%&()+,./:;<=>?[]_{}|-*@^~¢£¥®°±²³´¸¹»Ö×Îåò",
-      "ΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡΣΤΥΦΧΨΩϑςαβγδεζηθικλμνξοπρστυφχψωϕϖ0123456789!#%&()+,./:;<=>?[]_{}|−∗≅⊥∼′≤∞→°±″≥×÷≠≈√⋅∈∑∫",
+      "ABGDEZHQIKLMNXOPRSTUFCYWJVabgdezhqiklmnxoprstufcywjv0123456789!#%&()+,./:;<=>?[]_{}|-*@^~¢£¥®°±²³´¸¹»Ö×ÎåòÞ",
+      "ΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡΣΤΥΦΧΨΩϑςαβγδεζηθικλμνξοπρστυφχψωϕϖ0123456789!#%&()+,./:;<=>?[]_{}|−∗≅⊥∼′≤∞→°±″≥×÷≠≈√⋅∈∑∫⇒",
     ),
   ],
 ]);
 
 export const signsOf = (typeface = ""): Map<string, string> | undefined => TYPEFACES.get(typeface.toLowerCase());
 
-/** Signs may also stand in places of their own, for which PowerPoint names no typeface with the words. */
-export const withSigns = (words: string, signs?: Map<string, string>): string =>
+/** Signs may also stand in places of their own, for which PowerPoint doesn't always name a typeface. */
+export const withSigns = (words: string, signs?: Map<string, string>, symbols = signs ?? WINGDINGS): string =>
   words.replace(
     signs ? /[!-ÿ\uf021-\uf0ff]/g : /[\uf021-\uf0ff]/g,
-    letter => (signs ?? WINGDINGS).get(String.fromCharCode(letter.charCodeAt(0) & 0xff)) ?? "",
+    letter => (letter > "ÿ" ? symbols : signs)?.get(String.fromCharCode(letter.charCodeAt(0) & 0xff)) ?? "",
   );
