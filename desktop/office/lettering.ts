@@ -73,7 +73,7 @@ const raisedFigures = (text: string): string =>
 
 const paired = (letters: string, signs: string) => new Map([...letters].map((letter, at) => [letter, signs[at] ?? ""]));
 
-const WINGDINGS = paired("noqrx¨ßàèûüýþ", "■☐☐☐☒☐←→→✗✓☒☑");
+const WINGDINGS = paired("noqrx¨ßàáâçèéêïðñòóûüýþ", "■☐☐☐☒☐←→↑↓←→↑↓←→↑↓↔✗✓☒☑");
 
 /** Typefaces that have signs in the places of letters: a ticked box is an R. Mere ornaments are left out. */
 const TYPEFACES = new Map([
@@ -82,8 +82,8 @@ const TYPEFACES = new Map([
   [
     "symbol",
     paired(
-      "ABGDEZHQIKLMNXOPRSTUFCYWJVabgdezhqiklmnxoprstufcywjv0123456789!#%&()+,./:;<=>?[]_{}|-*@^~¢£¥®°±²³´¸¹»Ö×ÎåòÞ",
-      "ΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡΣΤΥΦΧΨΩϑςαβγδεζηθικλμνξοπρστυφχψωϕϖ0123456789!#%&()+,./:;<=>?[]_{}|−∗≅⊥∼′≤∞→°±″≥×÷≠≈√⋅∈∑∫⇒",
+      "ABGDEZHQIKLMNXOPRSTUFCYWJVabgdezhqiklmnxoprstufcywjv0123456789!#%&()+,./:;<=>?[]_{}|-*@^~¢£¥®°±²³´¸¹»Ö×ÎåòÞ«¬\u00ad¯",
+      "ΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡΣΤΥΦΧΨΩϑςαβγδεζηθικλμνξοπρστυφχψωϕϖ0123456789!#%&()+,./:;<=>?[]_{}|−∗≅⊥∼′≤∞→°±″≥×÷≠≈√⋅∈∑∫⇒↔←↑↓",
     ),
   ],
 ]);

@@ -48,11 +48,11 @@ test("a slide's words are read as they look, and its formulas in one line", asyn
   const paragraphs = [
     words('<a:rPr strike="sngStrike"/>', "100") + words('<a:rPr strike="noStrike"/>', "200 元"),
     words('<a:rPr><a:latin typeface="Wingdings"/></a:rPr>', "ü") + words("", "防水 \uf0e0 灯"),
-    words('<a:rPr><a:sym typeface="Symbol"/></a:rPr>', "20\uf0b12 mm"),
+    words('<a:rPr><a:sym typeface="Symbol"/></a:rPr>', "20\uf0b12 mm") + words("", "，成本 \uf0f25%"),
     `<mc:AlternateContent><mc:Choice><m:f><m:num><m:r><m:t>1</m:t></m:r></m:num><m:den><m:r><m:t>2</m:t></m:r></m:den></m:f></mc:Choice><mc:Fallback>${words("", " ")}</mc:Fallback></mc:AlternateContent>`,
   ];
   const deck = await archive({
     "ppt/slides/slide1.xml": `<p:sld>${paragraphs.map(text => `<a:p>${text}</a:p>`).join("")}</p:sld>`,
   });
-  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n~~100~~200 元\n✓防水 → 灯\n20±2 mm\n(1)/(2)");
+  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n~~100~~200 元\n✓防水 → 灯\n20±2 mm，成本 ↓5%\n(1)/(2)");
 });
