@@ -3,7 +3,7 @@ import type { OfficeFlow, TaskDraft } from "../../contract/office";
 import { calendarDay } from "../../kit/dates";
 import { connection, officeFixture, source } from "./fixtures";
 import { taskInputs } from "./office-composer";
-import { withoutSource, withSources } from "./office-context";
+import { readAgain, withoutSource, withSources } from "./office-context";
 import { createTask, executeTask } from "./office-engine";
 import { freshDraft } from "./office-store";
 
@@ -31,6 +31,16 @@ test("a file that is chosen again takes its own place, with the bots that get it
   const { sources, sourceScopes } = withSources({ ...draft, sourceScopes: { research: ["k"] } }, [chosen, note]);
   expect(sources).toMatchObject([{ text: "新", token: "t", key: "k" }, note, note]);
   expect(sourceScopes).toEqual({ research: ["k", sources?.[2]?.key] });
+});
+
+test("last year's file is told from this year's by its folder, also when both are read again", async () => {
+  const paths = ["2025/台账.xlsx", "2026\\台账.xlsx"];
+  const files = paths.map(path => source("台账.xlsx", "签约 9", { path, token: path }));
+  const { ctx } = officeFixture({ refreshSources: () => [{ name: "台账.xlsx", text: "签约 12" }] });
+  const draft = freshDraft();
+  for (const file of files) Object.assign(draft, withSources(draft, [file]));
+  for (const sources of [draft.sources, await readAgain(ctx.api.office, "", draft.sources)])
+    expect(createTask(inputs({ sources, prompt: "{{材料}}" })).prompt).toBe(paths.join("、"));
 });
 
 test("a deliverable that is revised with a file that has changed cites its lines where they stand by now", async () => {

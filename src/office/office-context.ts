@@ -104,10 +104,15 @@ export async function readAgain(
   return sourceBlock(fresh);
 }
 
-/** The given materials, unless they are too many or too long for a task. */
+/**
+ * The given materials, unless they are too many or too long for a task. Of files with the same name, such as last year's
+ * and this year's, the folder says which is which.
+ */
 export function sourceBlock(sources: TaskSource[]): TaskSource[] {
   if (!fitsTask(sources)) throw new Error("每项任务最多 10 份材料，正文合计不超过 12 万字");
-  return sources;
+  const names = sources.map(({ name, path }) => path.split(/[\\/]/).at(-1) || name);
+  const isShared = (name: string | undefined) => names.filter(one => one === name).length > 1;
+  return sources.map((source, at) => (source.path && isShared(names[at]) ? { ...source, name: source.path } : source));
 }
 
 /** The connection that leads the office's work where nothing else is chosen. A choice that has gone doesn't count. */
