@@ -210,8 +210,8 @@ export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: 
   const flow = store.flows.find(one => one.id === task.flowId);
   if (!flow) throw new Error("请先教会 Bot 一项工作，再用新样本试跑");
   const taught = store.tasks.find(one => one.id === flow.trainingTask)?.sources ?? [];
-  const isNewSample =
-    task.sources.length > 0 && !task.sources.some(({ text }) => taught.some(one => one.text === text));
+  // Each report looks at some of the same files, such as last year's figures.
+  const isNewSample = task.sources.some(({ text }) => !taught.some(one => one.text === text));
   if (!isNewSample) throw new Error("定时前需要用不同于教学材料的新样本完成试跑");
   const body = html`<div class="of-form">
     <p>使用本次试跑的材料快照、岗位及模型配置。每次最多 ${task.budget} 次模型调用，成果保存在任务台。应用关闭期间不会运行。</p>

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
 import type { Library } from "../../contract/library";
 import { changed } from "../../contract/library-changes";
-import type { Office, OfficePost, OfficeTask } from "../../contract/office";
+import type { Office, OfficeFlow, OfficePost, OfficeTask, TaskSource } from "../../contract/office";
 import { icon } from "../../kit/icons";
 import { createLibraryLink } from "../shell/library-link";
 import { createSaveQueue } from "../shell/save-queue";
@@ -181,6 +181,26 @@ test("a copy of a companion's task reads the files of its post, as long as they 
   await click("[data-act=copy]");
   await submit();
   expect(store.drafts?._?.sources).toEqual([source("周.md", "旧", { path: "周.md", token: "t" })]);
+});
+
+test("a report that looks at some of the same files each week can be scheduled", async () => {
+  const { store, notices } = fixture;
+  const lastYear = source("去年.csv", "签约 8 万");
+  const lastWeek = source("本年.csv", "签约 9 万");
+  const taught = task({ sources: [lastYear, lastWeek] });
+  store.flows = [{ id: "f", name: "周报", trainingTask: taught.id } as OfficeFlow];
+  const mayFollow = async (sources: TaskSource[]) => {
+    const tried = task({ flowId: "f", sources });
+    tried.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
+    await open(tried);
+    store.tasks.push(taught);
+    await click("[data-act=schedule]");
+    return find("dialog [name=period]") !== null;
+  };
+  expect(await mayFollow([lastWeek, lastYear])).toBe(false);
+  expect(notices).toContain("定时前需要用不同于教学材料的新样本完成试跑");
+  expect(await mayFollow([lastYear, source("本年.csv", "签约 7 万")])).toBe(true);
+  await fixture.ctx.save();
 });
 
 test("a task goes on by the post that it has taught", async () => {
