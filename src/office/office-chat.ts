@@ -13,7 +13,7 @@ import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
 import { mayReplaceDraft } from "./office-spare";
-import { chatGoal, memoryOf, numbered, workspaceKey } from "./office-store";
+import { chatGoal, memoryOf, numbered, placeOf, workspaceKey } from "./office-store";
 import { runInDialog, userText } from "./office-view";
 import { runPlugin, toolName } from "./plugin-runner";
 
@@ -219,7 +219,7 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
     .map(plugin => ({ name: toolName(plugin), result: runPlugin(plugin, materials) }));
   const question = {
     question: content,
-    materials: materials.map((source, at) => ({ name: source.name, text: numbered(source, at) })),
+    materials: materials.map((source, at) => ({ name: placeOf(source), text: numbered(source, at) })),
     tools,
   };
   const system = [

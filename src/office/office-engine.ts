@@ -16,7 +16,7 @@ import type {
 import { calendarDay } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
 import { jsonIn, startOf } from "../../story/plain-text";
-import { expectText, linesOf, numbered } from "./office-store";
+import { expectText, linesOf, numbered, placeOf } from "./office-store";
 import { runPlugin, toolName } from "./plugin-runner";
 
 export const statusText: Record<TaskStatus | StepStatus, string> = {
@@ -420,7 +420,7 @@ async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unk
         role: bot.role,
         materials: bot.sourceIds && sourcesOf(task, bot).map(({ name }) => name),
       })),
-      materials: task.sources.map(({ name }) => name),
+      materials: task.sources.map(placeOf),
     },
     "主模型规划",
   );
@@ -464,7 +464,7 @@ const sourceInstruction = (): string =>
 /** The materials that a bot gets, each with its place in the task. */
 const sourcesOf = ({ sources }: OfficeTask, { sourceIds }: BotSnapshot): (TaskSource & { sourceIndex: number })[] =>
   sources
-    .map((source, sourceIndex) => ({ ...source, sourceIndex }))
+    .map((source, sourceIndex) => ({ ...source, name: placeOf(source), sourceIndex }))
     .filter(({ key }) => !sourceIds || (key !== undefined && sourceIds.includes(key)));
 
 async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step: OfficeStep): Promise<string> {
@@ -512,7 +512,7 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
           result: output,
         })),
         materials: task.sources
-          .map((source, at) => `材料 S${at + 1} ${source.name}\n${numbered(source, at)}`)
+          .map((source, at) => `材料 S${at + 1} ${placeOf(source)}\n${numbered(source, at)}`)
           .join("\n\n"),
       },
       "主模型复核",

@@ -96,6 +96,9 @@ export const withoutOldCitations = (text: string): string => text.replace(/\[S\d
 export const wordsOf = ({ text, path }: { text: string; path?: string }): string =>
   path ? withoutOldCitations(text) : text;
 
+/** What models are told that a source is: its folder may say what its name doesn't, such as the year. */
+export const placeOf = ({ name, path }: Pick<TaskSource, "name" | "path">): string => path || name;
+
 /** A source as models see it: before each line stands the citation that leads back to it. */
 export const numbered = (source: Pick<TaskSource, "text" | "path">, index: number): string =>
   linesOf(wordsOf(source))
