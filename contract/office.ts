@@ -139,7 +139,7 @@ export interface OfficeTask {
   // absent until first written
   /** Of the last failure; emptied when a run starts. */
   error?: string;
-  /** The goal with "{{日期}}" in place of the day, where it had that: each run of a schedule gets its own. */
+  /** The goal with its blanks for the day and the materials, where it had any. Copies and schedules fill them anew. */
   template?: string;
   scheduleId?: string;
   companionBondId?: string;

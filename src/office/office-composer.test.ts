@@ -22,6 +22,8 @@ test("a goal's blanks are filled with the materials and the day", () => {
   expect(goalOf({})).toBe(`根据 本次输入 整理 ${today}，再看 本次输入`);
   const sources = [source("$&.txt", "一"), source("乙", "二")];
   expect(goalOf({ sources })).toBe(`根据 $&.txt、乙 整理 ${today}，再看 $&.txt、乙`);
+  // A copy may get other materials.
+  expect(createTask(inputs({ sources, prompt })).template).toBe(prompt);
 });
 
 test("a file that is chosen again takes its own place, with the bots that get it", () => {

@@ -178,7 +178,7 @@ export function taskInputs(settings: Settings, store: Office, draft: TaskDraft):
     concurrency,
     minutes,
     maxTokens,
-    prompt: draft.prompt.replaceAll("{{材料}}", () => sources.map(({ name }) => name).join("、") || "本次输入"),
+    prompt: draft.prompt,
     master: master ? { id: master.id, name: master.name, model: master.model, baseUrl: master.baseUrl } : null,
     bots: bots.map(bot => {
       const connection = bot.connectionId ? settings.connections.find(({ id }) => id === bot.connectionId) : master;

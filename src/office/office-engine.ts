@@ -39,12 +39,14 @@ export type TaskInput = Pick<
   Partial<Pick<OfficeTask, "budget" | "concurrency" | "minutes" | "maxTokens" | "flowId" | "recipe" | "template">>;
 
 export const DAY = "{{日期}}";
+const MATERIALS = "{{材料}}";
 
 /** A new task, not yet in the store. The first rule that the input breaks refuses it. */
 export function createTask(input: TaskInput, now = Date.now()): OfficeTask {
-  const goal = input.template ?? input.prompt;
-  const prompt = expectText(goal.replaceAll(DAY, calendarDay(now)), "任务目标", 6000);
   const { mode, workspaceId, sources, master, bots, plugins } = input;
+  const goal = input.template ?? input.prompt;
+  const named = goal.replaceAll(MATERIALS, () => sources.map(placeOf).join("、") || "本次输入");
+  const prompt = expectText(named.replaceAll(DAY, calendarDay(now)), "任务目标", 6000);
   const isLocal = mode === "local";
   if (!modes.includes(mode)) throw new Error("未知执行方式");
   if (isLocal && sources.length === 0) throw new Error("本地材料整理需要至少一份材料");
@@ -56,7 +58,7 @@ export function createTask(input: TaskInput, now = Date.now()): OfficeTask {
     id: crypto.randomUUID(),
     title: startOf(prompt.replace(/\r?\n.*/s, ""), 60),
     prompt,
-    ...(goal.includes(DAY) && { template: goal }),
+    ...([DAY, MATERIALS].some(blank => goal.includes(blank)) && { template: goal }),
     mode,
     workspaceId,
     ...cloneTree({ sources, master, bots, plugins }),
