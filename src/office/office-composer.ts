@@ -121,13 +121,15 @@ function participants(store: Office, draft: TaskDraft): Markup {
 }
 
 function sideColumn(page: OfficePage): Markup {
-  const { ctx, store } = page;
+  const { ctx, store, ui } = page;
   const space = store.spaces.find(({ id }) => id === store.workspaceId);
+  const isGone = !!space && !space.revoked && ui.lostSpaceId === space.id;
   const tasks = tasksHere(page);
   return html`<aside class="of-context">
     <section>
       <h2>工作区概况</h2>
       <p class="l-muted">${space ? html`<span translate="no" class="of-path">${space.path}</span>` : "打开本地目录，即可选择文件作为任务材料。"}</p>
+      ${isGone && html`<p class="ui-error">现在找不到这个目录。请连接它所在的磁盘；如果已搬走或改名，点「选择材料」指出它现在的位置。</p>`}
       <dl>
         <dt>可用 Bot</dt><dd>${enabledBots(store).length}</dd>
         <dt>已启用插件</dt><dd>${installedIn(store).length}</dd>
@@ -211,6 +213,8 @@ export function composerActs(page: OfficePage): Acts {
       ctx.root.querySelector<HTMLElement>("[name=prompt]")?.focus();
     },
     async attach() {
+      // Its drive may be connected by now.
+      await lookForFolder(page);
       const hasFolder = store.workspaceId !== "" && page.ui.lostSpaceId !== store.workspaceId;
       if (!hasFolder && !(await moveToFolder(page))) return;
       const target = draft();
@@ -270,6 +274,20 @@ async function launch(page: OfficePage): Promise<void> {
   });
   // The click has done its part; the run counts for itself.
   for (const task of launched) void runInSight(page, task);
+}
+
+/**
+ * A library from another computer, a renamed folder, or a drive that isn't connected: the host knows of no such place until
+ * it is there again.
+ */
+export async function lookForFolder({ store, ui, ask, render }: OfficePage): Promise<void> {
+  const { workspaceId } = store;
+  if (!workspaceId) return;
+  const state = await ask("checkWorkspace", { workspaceId }).catch(() => "granted");
+  const lostSpaceId = state === "granted" ? "" : workspaceId;
+  if (store.workspaceId !== workspaceId || ui.lostSpaceId === lostSpaceId) return;
+  ui.lostSpaceId = lostSpaceId;
+  render();
 }
 
 /** Lets the user choose a folder, and takes the task being composed along when none waits there. */

@@ -15,6 +15,7 @@ import { isPostSound } from "./office-appointments";
 let disk: unknown;
 let area: OfficeArea;
 let fixture: Fixture;
+let answers: Parameters<typeof officeFixture>[0];
 let requests: ChatRequest[];
 let reply: (request: ChatRequest) => Promise<string>;
 
@@ -25,7 +26,8 @@ beforeEach(async () => {
     requests.push(request);
     return reply(request);
   };
-  fixture = officeFixture({ refreshSources: () => [{ token: "later", text: "新" }] }, chat, saveToDisk);
+  answers = { refreshSources: () => [{ token: "later", text: "新" }] };
+  fixture = officeFixture(answers, chat, saveToDisk);
   await fixture.ctx.save();
   area = createOffice();
   const root = document.createElement("section");
@@ -171,6 +173,31 @@ test("whoever gets all materials also gets those that come later; whoever doesn'
     // Of the day on which the copy is run.
     prompt: "{{日期}} 的日报",
   });
+});
+
+test("a folder on a drive that isn't connected is said to be gone, and used as soon as it is back", async () => {
+  const { store, ctx } = fixture;
+  const asked: string[] = [];
+  let state = "missing";
+  Object.assign(answers ?? {}, {
+    checkWorkspace: () => state,
+    chooseWorkspace: () => void asked.push("folder"),
+    chooseSources() {
+      asked.push("files");
+      return [];
+    },
+  });
+  store.spaces = [{ id: "shared", name: "共享", path: "Z:\\共享" }];
+  store.workspaceId = "shared";
+  await ctx.save();
+  area.office(ctx);
+  await settled();
+  expect(find(".of-context").textContent).toContain("现在找不到这个目录");
+  await click("[data-act=attach]");
+  state = "granted";
+  await click("[data-act=attach]");
+  expect(asked).toEqual(["folder", "files"]);
+  expect(find(".of-context").textContent).not.toContain("找不到");
 });
 
 test("a copy of a companion's task reads the files of its post, as long as they are granted", async () => {

@@ -14,7 +14,15 @@ import { startOf } from "../../story/plain-text";
 import { listCompanionJobs } from "./office-appointments";
 import { configureAppointment, hireActs, usualWorkspace } from "./office-appointments-ui";
 import { type BotChats, createBotChats } from "./office-chat";
-import { changeField, chooseSpace, composerActs, moveToFolder, typeInField, workPage } from "./office-composer";
+import {
+  changeField,
+  chooseSpace,
+  composerActs,
+  lookForFolder,
+  moveToFolder,
+  typeInField,
+  workPage,
+} from "./office-composer";
 import { defaultConnection, officeContext } from "./office-context";
 import { documentMarkup, withoutCitations } from "./office-document";
 import { flowPage, nextDue } from "./office-flows";
@@ -170,7 +178,7 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
   }
 
   draw();
-  return { section, draw, lookForFolder: () => void findLostFolder(page) };
+  return { section, draw, lookForFolder: () => void lookForFolder(page) };
 }
 
 /** Nothing new begins while the office stops. */
@@ -186,16 +194,6 @@ function showValues(section: HTMLElement): void {
       field.value = field.dataset.value ?? "";
   for (const box of section.querySelectorAll<HTMLInputElement>("[data-checked]"))
     box.checked = box.dataset.checked === "yes";
-}
-
-/** A library from another computer, or a renamed folder: the host knows of no such place. */
-async function findLostFolder({ store, ui, ask, render }: OfficePage): Promise<void> {
-  const { workspaceId } = store;
-  if (!workspaceId) return;
-  const state = await ask("checkWorkspace", { workspaceId }).catch(() => "granted");
-  if (state === "granted" || store.workspaceId !== workspaceId) return;
-  ui.lostSpaceId = workspaceId;
-  render();
 }
 
 const subPages: [key: SubPage, label: string, glyph: string][] = [
