@@ -462,6 +462,7 @@ test("what a schedule has made can be opened where its runs are listed", async (
   await fixture.ctx.save();
   await click(".of-tabs [data-id=flows]");
   await click("[data-act=schedule-history]");
+  expect(find("dialog .of-status").textContent).toBe("待运行");
   await click("dialog [data-act=open]");
   expect(find(".of-title").textContent).toBe(made.title);
 });

@@ -33,7 +33,7 @@ import { createRuns, type OfficeRuns } from "./office-runs";
 import { officeStore } from "./office-store";
 import { drawParts, openTask, taskActs, taskPage } from "./office-task";
 import { botsPage, pluginsPage, teamActs } from "./office-team";
-import { date, options, runInDialog, userText } from "./office-view";
+import { badge, date, options, runInDialog, userText } from "./office-view";
 
 /** The office of one window: its page, and its work, which goes on while another page is on show. */
 export interface OfficeArea extends Pick<OfficeRuns, "officeBusy" | "startOfficeSchedules" | "stopOfficeJobs"> {
@@ -290,7 +290,7 @@ function pageActs(page: OfficePage, chats: BotChats, scriptTests: ScriptTests): 
       const tasks = store.tasks.filter(({ scheduleId }) => scheduleId === id);
       const rows = tasks.map(
         ({ id: taskId, title, created, status }) =>
-          html`<p>${button("open", userText(title), taskId, "text")} · ${dotted(date(created), status)}</p>`,
+          html`<p>${button("open", userText(title), taskId, "text")} · ${dotted(date(created), badge(status))}</p>`,
       );
       const box = popup(
         "定时执行历史",
