@@ -271,6 +271,16 @@ test("everybody who works on a task is told the folders of its files, which may 
   for (const { messages } of model.requests) expect(messages[1]?.content).toContain("2025年/台账.csv");
 });
 
+test("whoever writes the deliverable is told where a slide begins", async () => {
+  const model = standIn();
+  await run(createTask(input()), model.chat);
+  await run(createTask(input({ mode: "direct", bots: [bot("丁")] })), model.chat, { isBotEnabled: () => true });
+  const told = model.requests.filter(({ messages }) =>
+    messages[0]?.content.includes("演示稿的每一页以 Markdown 标题开始"),
+  );
+  expect(told.map(({ purpose }) => purpose)).toEqual(["主模型复核", "丁员"]);
+});
+
 test("a local task asks nobody", async () => {
   const task = createTask(input({ mode: "local", bots: [], master: null, plugins: plugins.slice(0, 2) }));
   await run(task, standIn().chat);

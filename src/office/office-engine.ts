@@ -463,6 +463,9 @@ export function today(): string {
 const sourceInstruction = (): string =>
   `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}${today()}`;
 
+/** For whoever writes the deliverable: where it has no headings, all that was meant for several slides comes onto one. */
+const SLIDES = "演示稿的每一页以 Markdown 标题开始。";
+
 /** The materials that a bot gets, each with its place in the task. */
 const sourcesOf = ({ sources }: OfficeTask, { sourceIds }: BotSnapshot): (TaskSource & { sourceIndex: number })[] =>
   sources
@@ -481,7 +484,7 @@ async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step:
     step,
     bot.connectionId,
     [
-      `${sourceInstruction()}你是${bot.name}。`,
+      `${sourceInstruction()}${task.mode === "team" ? "" : SLIDES}你是${bot.name}。`,
       `职责：${bot.role}`,
       `项目记忆：${bot.memory ?? ""}`,
       `验收标准：${bot.acceptance ?? ""}`,
@@ -504,7 +507,7 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
     request(
       step,
       task.master?.id ?? "",
-      `${sourceInstruction()}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。`,
+      `${sourceInstruction()}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。${SLIDES}`,
       {
         goal: task.prompt,
         // What somebody wished for when they returned a step concerns the whole text.
