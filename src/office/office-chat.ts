@@ -186,13 +186,20 @@ async function send(chat: BotChat, content: string, materials: TaskSource[]): Pr
 const authorOf = ({ role }: OfficeMessage, bot: OfficeBot): string => (role === "user" ? "你" : bot.name);
 
 /** The conversation as a material for a task, which has none of those that were cited in it. */
-function recordOf(messages: OfficeMessage[], bot: OfficeBot): string {
-  let sources: { name: string }[] = [];
-  const lines = messages.map(message => {
-    if (message.role === "user" && message.sources.length > 0) sources = message.sources.map(name => ({ name }));
-    return `${authorOf(message, bot)}：${withoutCitations(message.content, sources)}`;
+const recordOf = (messages: OfficeMessage[], bot: OfficeBot): string =>
+  withSourcesNamed(messages)
+    .map(message => `${authorOf(message, bot)}：${message.content}`)
+    .join("\n\n");
+
+/** Messages for whoever has other materials by now, or none: what they cite would lead into those. */
+function withSourcesNamed(messages: OfficeMessage[], now: string[] = []): OfficeMessage[] {
+  let cited: string[] = [];
+  return messages.map(message => {
+    if (message.role === "user" && message.sources.length > 0) cited = message.sources;
+    if (now.length > 0 && cited.join("\n") === now.join("\n")) return message;
+    const sources = cited.map(name => ({ name }));
+    return { ...message, content: withoutCitations(message.content, sources) };
   });
-  return lines.join("\n\n");
 }
 
 function letter(message: OfficeMessage, bot: OfficeBot): Markup {
@@ -230,7 +237,10 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
     bot.acceptance && `验收标准：${bot.acceptance}`,
     bot.example && `岗位示例：${bot.example}`,
   ];
-  const talk = messages.slice(-MOST_SENT).map(({ role, content: text }) => ({ role, content: text }));
+  const names = materials.map(({ name }) => name);
+  const talk = withSourcesNamed(messages, names)
+    .slice(-MOST_SENT)
+    .map(({ role, content: text }) => ({ role, content: text }));
   return inAnyRoom(room => [
     { role: "system", content: system.filter(Boolean).join("\n") },
     ...newest(talk, room, one => one.content),

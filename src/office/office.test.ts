@@ -396,6 +396,24 @@ test("a bot is asked about what a file holds now, not when it was chosen", async
   expect(fixture.store.drafts?._?.sources[0]?.text).toBe("你：先列什么？\n\n资料研究员：先列风险。详见《周》。");
 });
 
+test("what a bot has cited leads into no other file that it is asked about later", async () => {
+  const { store } = fixture;
+  await click(".of-tabs [data-id=bots]");
+  const ask = async (name: string) => {
+    Object.assign(store.drafts?._ ?? {}, { sources: [source(name, "收入 9 万元")] });
+    await click("[data-act=bot-chat]");
+    find<HTMLInputElement>("dialog [name=attach]").checked = true;
+    await enter("message", "收入多少？");
+    await click("[data-act=send]");
+    await click("dialog [data-close]");
+    return requests.at(-1)?.messages.at(-2)?.content;
+  };
+  reply = async () => "9 万元 [S1:L1]。";
+  await ask("上周.md");
+  expect(await ask("上周.md")).toBe("9 万元 [S1:L1]。");
+  expect(await ask("本周.md")).toBe("9 万元。");
+});
+
 test("what was written about one project into a bot's dialog stays out of another", async () => {
   const { store } = fixture;
   store.spaces = [{ id: "w", name: "海塘", path: "/海塘" }];
