@@ -8,7 +8,7 @@ import { button, saveDraft } from "../../kit/world-ui";
 import { newest } from "../../story/plain-text";
 import { defaultConnection, readAgain } from "./office-context";
 import { withoutCitations } from "./office-document";
-import { citedAnew, today, unlessCancelled } from "./office-engine";
+import { citedAnew, today, unlessCancelled, weekday } from "./office-engine";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
@@ -187,18 +187,24 @@ const authorOf = ({ role }: OfficeMessage, bot: OfficeBot): string => (role === 
 
 /** The conversation as a material for a task, which has none of those that were cited in it. */
 const recordOf = (messages: OfficeMessage[], bot: OfficeBot): string =>
-  withSourcesNamed(messages)
+  readNow(messages)
     .map(message => `${authorOf(message, bot)}：${message.content}`)
     .join("\n\n");
 
-/** Messages for whoever has other materials by now, or none: what they cite would lead into those. */
-function withSourcesNamed(messages: OfficeMessage[], now: string[] = []): OfficeMessage[] {
+/**
+ * Messages for whoever reads them now. What they cite would lead into other materials, where there are others by now, and
+ * their "tomorrow" into another day.
+ */
+function readNow(messages: OfficeMessage[], materials: string[] = []): OfficeMessage[] {
   let cited: string[] = [];
   return messages.map(message => {
-    if (message.role === "user" && message.sources.length > 0) cited = message.sources;
-    if (now.length > 0 && cited.join("\n") === now.join("\n")) return message;
+    const { role, time } = message;
+    if (role === "user" && message.sources.length > 0) cited = message.sources;
+    const isCited = materials.length > 0 && cited.join("\n") === materials.join("\n");
     const sources = cited.map(name => ({ name }));
-    return { ...message, content: withoutCitations(message.content, sources) };
+    const content = isCited ? message.content : withoutCitations(message.content, sources);
+    const isEarlier = weekday(time) !== weekday(Date.now());
+    return { ...message, content: isEarlier && role === "user" ? `（${weekday(time)}）${content}` : content };
   });
 }
 
@@ -238,7 +244,7 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
     bot.example && `岗位示例：${bot.example}`,
   ];
   const names = materials.map(({ name }) => name);
-  const talk = withSourcesNamed(messages, names)
+  const talk = readNow(messages, names)
     .slice(-MOST_SENT)
     .map(({ role, content: text }) => ({ role, content: text }));
   return inAnyRoom(room => [

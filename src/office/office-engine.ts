@@ -455,10 +455,11 @@ async function runBranches(run: Run, branches: OfficeStep[]): Promise<void> {
 }
 
 /** Without the day, a model makes one up for its letters and deadlines, and it miscounts days of the week. */
-export function today(): string {
-  const now = new Date();
-  return `今天是 ${calendarDay(now)}，星期${"日一二三四五六"[now.getDay()]}。`;
-}
+export const today = (): string => `今天是 ${weekday(Date.now())}。`;
+
+/** Such as 2026/3/1，星期日. */
+export const weekday = (time: number): string =>
+  `${calendarDay(time)}，星期${"日一二三四五六"[new Date(time).getDay()]}`;
 
 const sourceInstruction = (): string =>
   `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}${today()}`;

@@ -414,6 +414,20 @@ test("what a bot has cited leads into no other file that it is asked about later
   expect(await ask("本周.md")).toBe("9 万元。");
 });
 
+test("a bot is told on which day somebody has spoken of tomorrow", async () => {
+  const time = new Date("2026-01-05T16:30").getTime();
+  fixture.store.conversations = { "_:research": [{ role: "user", content: "明天对账。", time, sources: [] }] };
+  await click(".of-tabs [data-id=bots]");
+  await click("[data-act=bot-chat]");
+  await enter("message", "对完了吗？");
+  await click("[data-act=send]");
+  const asked = requests
+    .at(-1)
+    ?.messages.slice(1)
+    .map(({ content }) => content);
+  expect(asked).toEqual(["（2026/1/5，星期一）明天对账。", "对完了吗？"]);
+});
+
 test("what was written about one project into a bot's dialog stays out of another", async () => {
   const { store } = fixture;
   store.spaces = [{ id: "w", name: "海塘", path: "/海塘" }];
