@@ -8,7 +8,7 @@ import { button, saveDraft } from "../../kit/world-ui";
 import { newest } from "../../story/plain-text";
 import { defaultConnection, readAgain } from "./office-context";
 import { withoutCitations } from "./office-document";
-import { citedAnew, today, unlessCancelled, weekday } from "./office-engine";
+import { citedAnew, earlierDay, today, unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
@@ -203,8 +203,8 @@ function readNow(messages: OfficeMessage[], materials: string[] = []): OfficeMes
     const isCited = materials.length > 0 && cited.join("\n") === materials.join("\n");
     const sources = cited.map(name => ({ name }));
     const content = isCited ? message.content : withoutCitations(message.content, sources);
-    const isEarlier = weekday(time) !== weekday(Date.now());
-    return { ...message, content: isEarlier && role === "user" ? `（${weekday(time)}）${content}` : content };
+    const day = role === "user" && earlierDay(time);
+    return { ...message, content: day ? `（${day}）${content}` : content };
   });
 }
 

@@ -180,6 +180,25 @@ test("a batch waits for all its bots, and a failure holds back the next one", as
   expect(task.steps.map(step => step.status)).toEqual(["completed", "failed", "completed", "pending"]);
 });
 
+test("what was written on an earlier day is told with it, whoever goes on with it", async () => {
+  vi.useFakeTimers({ now: new Date("2026-01-05T17:58"), toFake: ["Date"] });
+  const task = createTask(input({ bots: [bot("甲")], budget: 2 }));
+  const model = standIn();
+  await run(task, model.chat);
+  vi.setSystemTime(new Date("2026-01-06T08:30"));
+  task.budget = 9;
+  await run(task, model.chat);
+  returnStep(task, "bot-甲", "改短");
+  vi.setSystemTime(new Date("2026-01-07T08:30"));
+  await run(task, model.chat);
+  const [, , merge, branch, again] = model.requests.map(({ messages }) => JSON.parse(messages[1]?.content ?? ""));
+  expect(merge.results[0].written).toBe("2026/1/5，星期一");
+  expect(model.requests[2]?.messages[0]?.content).toContain("今天是 2026/1/6，星期二。goal 写于 2026/1/5，星期一。");
+  expect(branch.returned.written).toBe("2026/1/5，星期一");
+  expect(again).toMatchObject({ returned: { written: "2026/1/6，星期二" } });
+  expect(again.results[0].written).toBeUndefined();
+});
+
 test("an answer that the limit has cut off is delivered, and the task goes on saying so", async () => {
   const task = createTask(input({ bots: [bot("甲")], budget: 2 }));
   const model = standIn(({ purpose, onCut }) => void (purpose === "甲员" && onCut?.("limit")));

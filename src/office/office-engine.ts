@@ -205,7 +205,7 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
     };
     // What is to be revised says little without the text that it is about.
     const last = step.history?.at(-1);
-    const returned = last && { assignment: last.instruction, result: last.output };
+    const returned = last && { assignment: last.instruction, written: earlierDay(last.time), result: last.output };
     const messages = [
       { role: "system" as const, content: last ? `${system}\n${TO_REVISE}` : system },
       { role: "user" as const, content: JSON.stringify({ ...question, returned }) },
@@ -412,7 +412,7 @@ async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unk
   const reply = await request(
     step,
     task.master?.id ?? "",
-    `你是办公调度员。根据任务和可用角色制定并行计划。输出严格 JSON：${form}。每个可用角色恰好分配一个任务。${today()}`,
+    `你是办公调度员。根据任务和可用角色制定并行计划。输出严格 JSON：${form}。每个可用角色恰好分配一个任务。${daysOf(task)}`,
     {
       goal: task.prompt,
       // Nobody can compare what they don't get.
@@ -458,11 +458,20 @@ async function runBranches(run: Run, branches: OfficeStep[]): Promise<void> {
 export const today = (): string => `今天是 ${weekday(Date.now())}。`;
 
 /** Such as 2026/3/1，星期日. */
-export const weekday = (time: number): string =>
-  `${calendarDay(time)}，星期${"日一二三四五六"[new Date(time).getDay()]}`;
+const weekday = (time: number): string => `${calendarDay(time)}，星期${"日一二三四五六"[new Date(time).getDay()]}`;
 
-const sourceInstruction = (): string =>
-  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}${today()}`;
+/** The day of what was written before today: its "tomorrow" is another one now. */
+export const earlierDay = (time = Date.now()): string | undefined =>
+  calendarDay(time) === calendarDay(Date.now()) ? undefined : weekday(time);
+
+/** A task that is gone on with another day still says "tomorrow" in its goal. */
+function daysOf({ created }: OfficeTask): string {
+  const day = earlierDay(created);
+  return day ? `${today()}goal 写于 ${day}。` : today();
+}
+
+const sourceInstruction = (task: OfficeTask): string =>
+  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}${daysOf(task)}`;
 
 /** For whoever writes the deliverable: where it has no headings, all that was meant for several slides comes onto one. */
 const SLIDES = "演示稿的每一页以 Markdown 标题开始。";
@@ -485,7 +494,7 @@ async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step:
     step,
     bot.connectionId,
     [
-      `${sourceInstruction()}${task.mode === "team" ? "" : SLIDES}你是${bot.name}。`,
+      `${sourceInstruction(task)}${task.mode === "team" ? "" : SLIDES}你是${bot.name}。`,
       `职责：${bot.role}`,
       `项目记忆：${bot.memory ?? ""}`,
       `验收标准：${bot.acceptance ?? ""}`,
@@ -508,13 +517,14 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
     request(
       step,
       task.master?.id ?? "",
-      `${sourceInstruction()}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。${SLIDES}`,
+      `${sourceInstruction(task)}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。${SLIDES}`,
       {
         goal: task.prompt,
         // What somebody wished for when they returned a step concerns the whole text.
-        results: branches.map(({ name, output, instruction, history }) => ({
+        results: branches.map(({ name, output, instruction, history, ended }) => ({
           role: name,
           assignment: history && instruction,
+          written: earlierDay(ended),
           result: output,
         })),
         materials: task.sources

@@ -22,7 +22,7 @@ import { withEmbeddedMedia } from "../../story/embedded-media";
 import { readAgain, sourceBlock } from "./office-context";
 import { showDiff } from "./office-diff";
 import { citationsOf, documentMarkup, withoutCitations } from "./office-document";
-import { returnStep, validateDraft } from "./office-engine";
+import { earlierDay, returnStep, validateDraft } from "./office-engine";
 import { scheduleDialog, teachDialog } from "./office-flows";
 import type { OfficePage, TaskTab, ViewState } from "./office-page";
 import { mayReplaceDraft } from "./office-spare";
@@ -377,7 +377,8 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
     const sources = grantedSources(store, task);
     // Everybody gets it, also those who see only some of the materials.
     const key = crypto.randomUUID();
-    if (last) sources.push({ name: "上一轮交付稿", text: last.text, path: "", key });
+    const day = last && earlierDay(last.time);
+    if (last) sources.push({ name: `上一轮交付稿${day ? `（${day}）` : ""}`, text: last.text, path: "", key });
     const own = task.bots.filter(({ id }) => store.bots.some(bot => bot.id === id));
     await ctx.writes.change(page.draft(), {
       sources: sourceBlock(sources),
