@@ -186,8 +186,9 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
   return box;
 }
 
+/** Last year's file may have the same name as this year's. */
 const grantLabel = (source: PostSource): Markup =>
-  html`${userText(source.name)}${source.file && !source.token && html`<span>（需重新授权）</span>`}`;
+  html`${userText(source.file ? source.path : source.name)}${source.file && !source.token && html`<span>（需重新授权）</span>`}`;
 
 function postForm(
   { ctx, store }: OfficeContext,

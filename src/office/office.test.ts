@@ -351,6 +351,21 @@ test("a text that was added to a post's form outlives the window, until the post
   expect((disk as Library).settings.unsentEntries).toEqual({});
 });
 
+test("a post's files are told apart by their folders", async () => {
+  const sources = ["2025/台账.xlsx", "2026/台账.xlsx"].map(path => ({
+    file: true,
+    name: "台账.xlsx",
+    path,
+    token: path,
+  }));
+  const post = { id: "post", bondId: "wen", workspaceId: "", name: "周报", role: "写", plugins: [], sources };
+  fixture.store.appointments = [post as unknown as OfficePost];
+  await fixture.ctx.save();
+  area.office(fixture.ctx);
+  await click("[data-act=edit-hire]");
+  expect(find(".of-grants").textContent).toContain("2025/台账.xlsx2026/台账.xlsx");
+});
+
 const question = () => find<HTMLTextAreaElement>("dialog [name=message]");
 
 test("a question that finds no answer comes back to the one who asked, also after the next start", async () => {
