@@ -22,6 +22,8 @@ const cases: [what: string, text: string, encoding: string][] = [
   ["a few words", "潮水", "gb18030"],
   ["a name with a rare letter", "朱镕基", "gb18030"],
   ["a title in traditional letters", "他來了。", "big5"],
+  ["what a shop has sold", `,单价\n${"西湖乳业,纸盒Φ,9\n".repeat(5000)}`, "gb18030"],
+  ["what was laid by the square metre", "地砖,㎡,30\n".repeat(20), "gb18030"],
   ["a dialogue among English", `${"A log of the tide. ".repeat(50)}\n他说：“走。”`, "gb18030"],
 ];
 test.each(cases)("reads %s", (_, text, encoding) => {

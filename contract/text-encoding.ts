@@ -43,6 +43,7 @@ function encodingOf(bytes: Uint8Array): string {
   const shares = ["gb18030", "big5", "utf-8"].map(encoding => ({ encoding, ...measure(sample, encoding) }));
   const [best, next] = shares.toSorted((a, b) => b.share - a.share);
   const [chinese] = shares;
+  if (chinese?.isSound && isSimplified(sample)) return "gb18030";
   // "Glück" and "zurück" hold what would be a common letter.
   const isWestern = (chinese?.letters ?? 0) > 5 && endsInAscii(sample, 0.9);
   if (best && !isWestern && best.share >= LEAST_COMMON && best.share > 1.5 * (next?.share ?? 0)) return best.encoding;
@@ -52,11 +53,32 @@ function encodingOf(bytes: Uint8Array): string {
 }
 
 function measure(sample: Uint8Array, encoding: string): { letters: number; share: number; isSound: boolean } {
-  const letters = [...new TextDecoder(encoding).decode(sample)].filter(letter => letter > "\x7f");
+  // A sample may end within a letter.
+  const letters = [...new TextDecoder(encoding).decode(sample, { stream: true })].filter(letter => letter > "\x7f");
   const known = letters.filter(letter => common.has(letter)).length;
   // Both stand for bytes that mean nothing in this encoding.
   const isSound = !letters.some(letter => letter === "\ufffd" || (letter >= "\ue000" && letter <= "\uf8ff"));
   return { letters: letters.length, share: known / Math.max(letters.length, 1), isSound };
+}
+
+/**
+ * GB2312 has the usual simplified letters from 0xB0 to 0xD7, by their sound; Korean ends before the last third of them. Lists of
+ * goods say the same few a thousand times, and "㎡" in each line of one would be a common letter of Big5.
+ */
+function isSimplified(sample: Uint8Array): boolean {
+  let [all, usual, last] = [0, 0, 0];
+  for (let at = 0; at < sample.length; at++) {
+    const first = sample[at] ?? 0;
+    if (first < 0x80) continue;
+    const second = sample[++at] ?? 0;
+    // Signs, such as "（" and "Φ", but for the letters of Japanese.
+    if (first >= 0xa1 && first <= 0xa9 && first !== 0xa4 && first !== 0xa5) continue;
+    all++;
+    if (first < 0xb0 || first > 0xd7 || second < 0xa1) continue;
+    usual++;
+    if (first > 0xc8) last++;
+  }
+  return usual > 0.9 * all && last > 0.02 * all;
 }
 
 /** Letters of Western languages stand alone between ASCII ones, where Chinese has a second byte. */
