@@ -259,6 +259,22 @@ test("deliverables are written where the user says, and begin in the documents w
   );
 });
 
+test("a workspace goes where its files are, and not into another folder while its drive isn't connected", async () => {
+  const act = asking();
+  const workspaceId = await grant(act);
+  answers.push([join(project, "a.md")]);
+  await act("chooseSources", { workspaceId });
+  const moved = join(folder, "搬家");
+  renameSync(project, moved);
+  mkdirSync(join(folder, "桌面"));
+  const ids = [];
+  for (const path of [join(folder, "桌面"), moved]) {
+    answers.push(path);
+    ids.push((await act("chooseWorkspace", { workspaceId })).id === workspaceId);
+  }
+  expect(ids).toEqual([false, true]);
+});
+
 test("a damaged list of permissions is set aside, and one that couldn't be read is asked again", async () => {
   const path = join(folder, "data", "office-permissions.json");
   mkdirSync(join(folder, "data"));

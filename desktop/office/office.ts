@@ -88,7 +88,8 @@ async function inPlainWords(task: () => Promise<unknown>): Promise<unknown> {
 
 /**
  * A folder keeps its id when it is granted again. A workspace whose folder was moved, or that came from another
- * computer, goes on in the folder that the user now chooses for it.
+ * computer, goes on in the folder that the user now chooses for it. What is chosen while its drive isn't connected is
+ * another one.
  */
 async function chooseWorkspace(
   permissions: PermissionsStore,
@@ -99,10 +100,12 @@ async function chooseWorkspace(
   if (!path) return null;
   const root = await realpath(path);
   const index = await permissions.read();
-  const { spaces, revoked } = index;
+  const { spaces, revoked, selections } = index;
   const known = [...spaces, ...revoked].find(([, folder]) => folder === root)?.[0];
   const isHomeless = isWorkspaceId(workspaceId) && (await checkWorkspace(permissions, { workspaceId })) === "missing";
-  const id = known ?? (isHomeless ? workspaceId : randomUUID());
+  const files = [...selections.values()].filter(file => file.workspaceId === workspaceId);
+  const isMoved = files.length === 0 || files.some(file => existsSync(join(root, file.relative)));
+  const id = known ?? (isHomeless && isMoved ? workspaceId : randomUUID());
   revoked.delete(id);
   spaces.set(id, root);
   await permissions.persist();

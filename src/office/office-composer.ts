@@ -16,7 +16,7 @@ import { button, dotted } from "../../kit/world-ui";
 import { projectName } from "./office-appointments";
 import { appointmentCards } from "./office-appointments-ui";
 import { defaultConnection, draftOf, withoutSource, withSources } from "./office-context";
-import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
+import { citedAnew, createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
 import { mayReplaceDraft, maySpare } from "./office-spare";
@@ -297,7 +297,9 @@ export async function moveToFolder(page: OfficePage): Promise<boolean> {
   const isEmpty = ({ prompt, sources }: TaskDraft) => !prompt && sources.length === 0;
   if (!(await chooseSpace(page, store.workspaceId))) return false;
   const there = draft();
-  if (isEmpty(there)) await page.change(there, structuredClone(here));
+  // Files stay with their folder.
+  const taken = here.sources.map(source => (source.path ? undefined : source));
+  if (isEmpty(there)) await page.change(there, structuredClone({ ...here, sources: citedAnew(here.sources, taken) }));
   else if (there !== here && !isEmpty(here))
     page.ctx.toast(`这个目录里有一项没写完的任务。刚才写的留在「${project}」，可在右上角切换回去。`);
   return store.workspaceId !== "";

@@ -198,6 +198,14 @@ test("a folder on a drive that isn't connected is said to be gone, and used as s
   await click("[data-act=attach]");
   expect(asked).toEqual(["folder", "files"]);
   expect(find(".of-context").textContent).not.toContain("找不到");
+
+  // Whoever goes on in another folder takes along what isn't a file of this one.
+  state = "missing";
+  const note = source("电话", "周五交");
+  Object.assign(store.drafts?.shared ?? {}, { sources: [source("台账", "9", { path: "台账" }), note] });
+  Object.assign(answers ?? {}, { chooseWorkspace: () => ({ id: "desk", name: "桌面", path: "C:\\桌面" }) });
+  await click("[data-act=attach]");
+  expect(store.drafts?.desk?.sources).toEqual([note]);
 });
 
 test("a copy of a companion's task reads the files of its post, as long as they are granted", async () => {
