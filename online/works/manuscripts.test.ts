@@ -37,6 +37,11 @@ const manuscripts: [what: string, text: string, chapters: string[], filename?: s
     ["序章", "第一卷 潮 · 第一章 甲", "第二章 乙"],
   ],
   [
+    "volumes and extras whose numbers stand behind or in brackets",
+    "卷一\n第一章 甲\n一。\n卷二 北岸\n第二章 乙\n二。\n卷三 他翻到了这里。\n番外（一）信\n三。\n番外篇\n四。",
+    ["卷一 · 第一章 甲", "卷二 北岸 · 第二章 乙", "番外（一）信", "番外篇"],
+  ],
+  [
     "Markdown under the work's own title",
     "# 盐\n\n## **最后**一班船\n\n盐。\n\n## 面粉袋\n\n袋。",
     ["最后一班船", "面粉袋"],
