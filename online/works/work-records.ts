@@ -164,7 +164,7 @@ export function handInWork({ works }: WorkRecords, work: StoredWork): WorkRevisi
     language,
     allow_derivatives,
     // Changes replace what a draft holds and never reach into it.
-    content,
+    content: { ...content, ...(content.chapters && { chapters: withoutPlanned(content.chapters) }) },
     ...(source && { source }),
     status: "pending",
     published_at: 0,
@@ -172,6 +172,10 @@ export function handInWork({ works }: WorkRecords, work: StoredWork): WorkRevisi
   works.revisions.set(revision.id, revision);
   return revision;
 }
+
+/** Chapters at the end that hold no text are only planned: their titles would tell readers how the story goes on. */
+const withoutPlanned = (chapters: Chapter[]): Chapter[] =>
+  chapters.slice(0, chapters.findLastIndex(({ text }) => text.trim()) + 1);
 
 /** Approved, it takes the place of what was public. What its author has written since stays a draft. */
 export function decideOnWork({ works }: WorkRecords, revision: WorkRevision, isApproved: boolean, note: string): void {

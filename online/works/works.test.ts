@@ -51,7 +51,11 @@ test("a manuscript is brought in by who may do so", async () => {
 
 test("readers see what was approved, and nothing of how it was made", async () => {
   const work = await begin();
-  const content = { chapters, character_notes: "摆渡人不说真名。", production: { chapter_briefs: { "0": "空船" } } };
+  const content = {
+    chapters: [...chapters, { title: "灯下的第二个人", text: "\n" }],
+    character_notes: "摆渡人不说真名。",
+    production: { chapter_briefs: { "0": "空船" } },
+  };
   const { work: saved } = await save(work, { content });
   const submit = (version: number, rights_confirmed = true) =>
     author.post<Opened>(`/ip/works/${work.id}/submit`, { version, rights_confirmed });
@@ -71,7 +75,7 @@ test("readers see what was approved, and nothing of how it was made", async () =
   await expect(admin.post(review, { action: "approve", note: "" })).rejects.toMatchObject({ code: 409 });
   const { work: shown } = await site.guest.get<{ work: PublicWork }>(`/ip/catalog/${work.id}`);
   expect(shown).toMatchObject({ title: "青溪渡", author_name: "林舟", content: { chapters } });
-  expect(JSON.stringify(shown)).not.toMatch(/摆渡人|空船/);
+  expect(JSON.stringify(shown)).not.toMatch(/摆渡人|空船|灯下的第二个人/);
   expect((await author.get<Opened>(`/ip/works/${work.id}`)).work).toMatchObject({
     status: "draft",
     pending_revision_id: null,
