@@ -20,6 +20,9 @@ function jobsOf(owner: object): Map<string, AbortController> {
 const INSTRUCTION =
   "把玩家这条时间线的行动与剧情整理为可出版的连贯小说。保留原作语言、已有视角、人物、事件、对话与结局，融入玩家抉择，删去界面用语，不虚构后续剧情。仅返回当前片段的完整小说正文，不要增添标题或说明。";
 
+/** What was played speaks of one person in two ways, which a model would take for two. */
+export const PLAYED = "整理自互动故事：玩家行动里的「我」和叙述里的「你」是同一个人。";
+
 /** Has a chapter rewritten piece by piece. Nothing is stored: the editor decides what becomes of the text. */
 export async function polish(
   chat: Chat,
@@ -51,7 +54,8 @@ export async function polish(
     const polished: string[] = [];
     for (const piece of polishPieces(text)) {
       refuseWhenStopped();
-      const task = { 作品: novel.title, 本章: title || chapter.title, 衔接前文: leadIn, 当前片段: piece };
+      const about = { 作品: novel.title, 来源: PLAYED, 本章: title || chapter.title, 衔接前文: leadIn };
+      const task = { ...about, 当前片段: piece };
       let isCut = false;
       const answer = await chat({
         purpose: "create",

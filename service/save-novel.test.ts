@@ -154,7 +154,7 @@ test("a chapter is polished piece by piece, each going on from the one before", 
   expect(await ask({ ...polishing, text, preceding: "从前" })).toEqual({ text: `${"前".repeat(2000)}\n\n润色：灯` });
   const sent = chat.mock.calls.map(([{ messages }]) => JSON.parse(messages[1]?.content ?? ""));
   expect(sent).toMatchObject([
-    { 作品: "雾港", 本章: "初雾", 衔接前文: "从前" },
+    { 作品: "雾港", 来源: expect.stringContaining("「我」和叙述里的「你」是同一个人"), 本章: "初雾", 衔接前文: "从前" },
     { 衔接前文: "前".repeat(1300), 当前片段: "灯" },
   ]);
   expect(db.settings.novelManuscripts).toBeUndefined();

@@ -16,7 +16,7 @@ import {
   type WorkContent,
 } from "../../contract/works";
 import { failureText } from "../../kit/failures";
-import { polishPieces } from "../../service/novel-polish";
+import { PLAYED, polishPieces } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
 import { endOf, jsonIn, startOf, withoutMiddle } from "../../story/plain-text";
 import { contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
@@ -104,9 +104,6 @@ const INSTRUCTIONS: Record<GenerationAction, string> = {
   outline: `你是小说作者的编辑。为作品列出至多 ${MOST_OUTLINE_ENTRIES} 个章节，它们会替换已有大纲。列到已有章节时沿用原标题，否则会被当作新的一章。只返回 JSON：{"outline":[{"title":"章节标题","brief":"本章写什么"}]}。`,
   plan: `你是小说作者的编辑。依据作品现状安排接下来的写作步骤，至多 8 步：outline 列出章节大纲，draft 起草、polish 润色一个已有章节。还没有的章节不能写成步骤，请在 summary 里提醒作者先添加。只返回 JSON：{"summary":"一两句建议","steps":[{"title":"步骤名","instruction":"给模型的具体要求","index":已有章节的序号（从 0 起）,"action":"outline、draft 或 polish"}]}。`,
 };
-
-/** What was played speaks of one person in two ways, which a model would take for two. */
-const PLAYED = "整理自互动故事：玩家行动里的「我」和叙述里的「你」是同一个人。";
 
 const PRECEDING_LENGTH = 1300;
 const NOTES_LENGTH = 6000;
