@@ -60,10 +60,11 @@ const paragraphs = (text: string): string[] =>
     .filter(block => block.trim())
     .map(block => block.replace(/^[^\S\n]+/gm, ""));
 
+/** With `text-autospace` on the body, word processors underline the whole book. */
 const pageStyle = trusted(`
 :root { color-scheme: light; }
-body { margin: 0; background: #f5f0e4; color: #2b261d; font: 1.125rem/1.9 "Noto Serif SC", "Source Han Serif SC", "Songti SC", SimSun, serif; line-break: strict; text-autospace: normal; text-spacing-trim: trim-start; }
-main { max-width: 42rem; margin: 0 auto; padding: 12vh 1.5rem 6rem; }
+body { margin: 0; background: #f5f0e4; color: #2b261d; font: 1.125rem/1.9 "Noto Serif SC", "Source Han Serif SC", "Songti SC", SimSun, serif; }
+main { max-width: 42rem; margin: 0 auto; padding: 12vh 1.5rem 6rem; line-break: strict; text-autospace: normal; text-spacing-trim: trim-start; }
 h1, h2 { line-height: 1.5; text-wrap: balance; }
 h1 { margin: 0 0 12vh; text-align: center; font-size: 2.25rem; }
 h2 { margin: 0 0 1.5em; font-size: 1.5rem; }
