@@ -11,7 +11,7 @@ test("a bound novel shows what the story stressed, and no signs of Markdown", ()
   for (const line of [
     "<strong>七支</strong>蜡烛，<em>一支</em>没点。3*4*5",
     "柳河湾。",
-    "渡口。\n&gt;_&lt; 好疼",
+    "渡口。<br>&gt;_&lt; 好疼",
     "夜里",
     "***",
   ])

@@ -40,7 +40,7 @@ ${chapters.map((chapter, at) => html`<li><a href="#ch-${at}">${heading(chapter, 
 ${chapters.map(
   (chapter, at) => html`<section id="ch-${at}">
 <h2>${heading(chapter, at)}</h2>
-${paragraphs(chapter.text).map(text => html`<p dir="auto">${emphasised(text)}</p>\n`)}${chapter.pictures.map(
+${paragraphs(chapter.text).map(text => html`<p dir="auto">${brokenLines(text)}</p>\n`)}${chapter.pictures.map(
   ({ url, name }) => html`<figure><img src="${url}" alt="${name}"></figure>\n`,
 )}<a class="back" href="#contents">返回目录</a>
 </section>
@@ -60,6 +60,10 @@ const paragraphs = (text: string): string[] =>
     .filter(block => block.trim())
     .map(block => block.replace(/^[^\S\n]+/gm, ""));
 
+/** Word processors take a line break in the source for a blank, and would run a whole dialogue together. */
+const brokenLines = (text: string): unknown[] =>
+  text.split("\n").map((line, at) => (at ? html`<br>${emphasised(line)}` : emphasised(line)));
+
 /** With `text-autospace` on the body, word processors underline the whole book. */
 const pageStyle = trusted(`
 :root { color-scheme: light; }
@@ -73,7 +77,7 @@ ol { margin: 0; padding: 0; list-style: none; }
 a { color: #6b4a1c; text-decoration: none; }
 a:hover { text-decoration: underline; text-underline-offset: .3em; }
 section { padding-top: 6rem; }
-p { margin: 0 0 .45em; text-align: justify; text-indent: 2em; text-indent: 2em each-line; white-space: pre-line; overflow-wrap: anywhere; }
+p { margin: 0 0 .45em; text-align: justify; text-indent: 2em; text-indent: 2em each-line; overflow-wrap: anywhere; }
 figure { margin: 2.5rem 0; text-align: center; }
 img { max-width: 100%; max-height: 90vh; }
 .back { display: block; margin-top: 2.5rem; font-size: .875rem; text-align: center; }
