@@ -107,6 +107,9 @@ test("a search finds what a file is called, whatever it is, and what stands in d
   // Whoever gets the first lines alone is told that there are more.
   writeFileSync(join(project, "航海日志.txt"), "有雾\n".repeat(61));
   expect(await act("searchProject", { workspaceId, query: "有雾" })).toMatchObject({ truncated: true });
+  // So is who has a whole novel in one file, which is too long to be looked through.
+  writeFileSync(join(project, "航海日志.txt"), `${"雾".repeat(90_000)}灯塔`);
+  expect(await act("searchProject", { workspaceId, query: "灯塔" })).toMatchObject({ scanned: 3, truncated: true });
 });
 
 /** Windows lets only administrators make links. */

@@ -91,6 +91,11 @@ export async function projectSearch(root: string, query: unknown): Promise<Proje
       if (!info?.isFile()) continue;
       if (place.toLowerCase().includes(needle)) matches.push({ path: place, line: 0, text: "文件名匹配" });
       if (!formats.includes(formatOf(path))) continue;
+      // Who is told that it was searched would believe that the words aren't there.
+      if (info.size > longestOf(path)) {
+        truncated = true;
+        continue;
+      }
       scanned++;
       const text = await readQuietly(root, path);
       bytes += Buffer.byteLength(text);
@@ -103,12 +108,15 @@ export async function projectSearch(root: string, query: unknown): Promise<Proje
   return { scanned, matches, truncated: truncated || folders.length > 0 };
 }
 
-/** A file that can't be read, or is too large, costs the search nothing. Most of an Office file is pictures. */
+/** Most of an Office file is pictures. */
+const longestOf = (path: string): number => (textFormats.includes(formatOf(path)) ? most.fileBytes : MAX_FILE_BYTES);
+
+/** A file that can't be read costs the search nothing. */
 async function readQuietly(root: string, path: string): Promise<string> {
   try {
     const file = await findInside(root, path);
     if (!file) return "";
-    const bytes = await limitedRead(file, textFormats.includes(formatOf(path)) ? most.fileBytes : MAX_FILE_BYTES);
+    const bytes = await limitedRead(file, longestOf(path));
     // A few letters that can't be told don't hide the other words of a text.
     return await extract(bytes, path).catch(() => (bytes.includes(0) ? "" : bytes.toString()));
   } catch {
