@@ -107,7 +107,7 @@ const INSTRUCTIONS: Record<GenerationAction, string> = {
 
 const PRECEDING_LENGTH = 1300;
 const NOTES_LENGTH = 6000;
-/** Of the latest chapters, each with its share of so many characters. */
+/** Of as many chapters, each with its share of so many characters. */
 const MOST_EXCERPTS = 60;
 const EXCERPTS_LENGTH = 6000;
 
@@ -120,12 +120,15 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
   const about = { 作品: work.title, 简介: work.summary, 来源: origin, 作品语言: work.language };
   const excerpts = Math.min(chapters.length, MOST_EXCERPTS);
   const share = EXCERPTS_LENGTH / excerpts;
+  const latest = chapters.length - excerpts;
+  // A chapter in the middle goes on from those before it, and leads to the next one.
+  const first = action === "draft" ? Math.min(Math.max(index + 2 - excerpts, 0), latest) : latest;
   const written = chapters.map(({ title, text }, place) => ({
     序号: place,
     标题: title,
     目标: briefs[place] ?? "",
     字数: text.length,
-    摘录: place < chapters.length - excerpts ? undefined : withoutMiddle(text, share, share / 3, share / 2),
+    摘录: place < first || place >= first + excerpts ? undefined : withoutMiddle(text, share, share / 3, share / 2),
   }));
   const book = { ...about, ...notes, 已有大纲: outline, 已有章节: written };
   const ask = (task: Fields): ModelMessage[] => [

@@ -188,6 +188,24 @@ test("whoever plans a novel knows what its author has planned, and where the tex
   }
 });
 
+const toldChapters: [action: GenerationAction, index: number, first: number, last: number][] = [
+  ["draft", 20, 0, 59],
+  ["draft", 70, 12, 71],
+  ["draft", 99, 40, 99],
+  ["plan", 0, 40, 99],
+];
+test.each(toldChapters)(
+  "in a long novel, a %s for chapter %i tells what happens in %i to %i",
+  async (action, index, first, last) => {
+    const long = Array.from({ length: 100 }, (_, place) => ({ title: "", text: `第${place}盏灯。` }));
+    const { work } = await save(await begin(), { content: { chapters: long } });
+    await finished(work, await order(work, action, "", index));
+    const written: Record<string, string>[] = JSON.parse(site.models.requests.at(-1)?.prompt ?? "").已有章节;
+    const told = written.flatMap(({ 摘录 }) => 摘录 ?? []);
+    expect([told.length, told[0], told.at(-1)]).toEqual([60, `第${first}盏灯。`, `第${last}盏灯。`]);
+  },
+);
+
 test("a plan holds no steps for chapters that the novel doesn't have", async () => {
   const step = (action: GenerationAction, index: number) => ({ title: "写", instruction: "", index, action });
   const steps = [step("outline", 9), step("draft", 1), step("draft", 2), step("polish", 9)];
