@@ -98,7 +98,7 @@ export function makeQuote(site: Records, work: StoredWork, fields: Fields): Quot
 
 const INSTRUCTIONS: Record<GenerationAction, string> = {
   draft:
-    "你是小说作者的写作伙伴。依据本章目标、大纲和人物设定写出这一章的完整正文，从前文自然接续，段落之间空一行。只返回正文，不要标题、说明或评语。",
+    "你是小说作者的写作伙伴。依据本章目标、大纲和人物设定写出这一章的完整正文，从前文自然接续，段落之间空一行。它会替换已有正文：续写时先原样写出已有正文，再接着写。只返回正文，不要标题、说明或评语。",
   polish:
     "你是小说作者的编辑。润色当前片段：保留剧情、人物、视角和语气，改顺叙述与对白，不增删情节，段落之间空一行。只返回润色后的正文，不要标题或说明。",
   outline: `你是小说作者的编辑。为作品列出至多 ${MOST_OUTLINE_ENTRIES} 个章节，它们会替换已有大纲。列到已有章节时沿用原标题，否则会被当作新的一章。只返回 JSON：{"outline":[{"title":"章节标题","brief":"本章写什么"}]}。`,
