@@ -17,3 +17,9 @@ test("a bound novel shows what the story stressed, and no signs of Markdown", ()
   ])
     expect(page).toContain(`<p dir="auto">${line}</p>`);
 });
+
+test("a chapter that its writer has numbered gets no second number", () => {
+  const chapters = ["序章", "第一章 归航", "灯塔"].map(title => ({ title, text: "雾。", pictures: [] }));
+  const headings = novelText({ title: "雾港", chapters }).split("\n\n\n").slice(1);
+  expect(headings.map(one => one.split("\n")[0])).toEqual(["序章", "第一章 归航", "第 3 章　灯塔"]);
+});

@@ -51,7 +51,11 @@ ${paragraphs(chapter.text).map(text => html`<p dir="auto">${brokenLines(text)}</
 `.toString();
 }
 
-const heading = ({ title }: { title: string }, index: number): string => `第 ${index + 1} 章　${title}`;
+/** As writers number chapters themselves. A second number would contradict theirs as soon as there is a prologue. */
+const NUMBERED = /^\s*(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回]|序章|楔子|尾声|番外|后记)/;
+
+const heading = ({ title }: { title: string }, index: number): string =>
+  NUMBERED.test(title) ? title : `第 ${index + 1} 章　${title}`;
 
 /** The page indents by itself, so the blanks that a text begins its lines with would push them in twice. */
 const paragraphs = (text: string): string[] =>
