@@ -18,7 +18,7 @@ import {
 import { failureText } from "../../kit/failures";
 import { PLAYED, polishPieces } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
-import { endOf, jsonIn, startOf, withoutMiddle } from "../../story/plain-text";
+import { endOf, jsonIn, withoutMiddle } from "../../story/plain-text";
 import { contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { offeredModels } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
@@ -115,7 +115,9 @@ const EXCERPTS_LENGTH = 6000;
 function questionsFor(work: StoredWork, action: GenerationAction, index: number, prompt: string): Question[] {
   const { chapters = [], character_notes = "", style_bible = "", production = {} } = work.content;
   const { outline = [], chapter_briefs: briefs = {} } = production;
-  const notes = { 人物与世界设定: startOf(character_notes, NOTES_LENGTH), 风格: startOf(style_bible, NOTES_LENGTH) };
+  // What has changed last, such as who has died, is written at the end.
+  const shorten = (notes: string) => withoutMiddle(notes, NOTES_LENGTH, NOTES_LENGTH / 2);
+  const notes = { 人物与世界设定: shorten(character_notes), 风格: shorten(style_bible) };
   const origin = work.source?.type === "interactive" ? PLAYED : undefined;
   const about = { 作品: work.title, 简介: work.summary, 来源: origin, 作品语言: work.language };
   const excerpts = Math.min(chapters.length, MOST_EXCERPTS);

@@ -180,11 +180,13 @@ test("a draft costs what was quoted, once, and goes into its chapter alone", asy
 
 test("whoever plans a novel knows what its author has planned, and where the text stands", async () => {
   const production = { outline: [{ title: "灯下", brief: "信是他自己写的。" }] };
-  const { work } = await save(await begin(), { content: { chapters, production } });
+  const character_notes = `${"摆渡人不说真名。".repeat(1000)}守灯人已经死了。`;
+  const { work } = await save(await begin(), { content: { chapters, production, character_notes } });
   for (const action of ["outline", "plan"] as const) {
     await finished(work, await order(work, action));
     const { prompt = "" } = site.models.requests.at(-1) ?? {};
-    for (const text of ["信是他自己写的。", "船到的时候，没有人下来。", "他数了数灯。"]) expect(prompt).toContain(text);
+    for (const text of ["信是他自己写的。", "船到的时候，没有人下来。", "他数了数灯。", "守灯人已经死了。"])
+      expect(prompt).toContain(text);
   }
 });
 
