@@ -5,22 +5,15 @@ import { dayAndTime } from "./dates";
 import { openDialog, SENT, workInDialog } from "./dialogs";
 import { showFailure } from "./failures";
 import { textField } from "./form-fields";
+import { icon } from "./icons";
 import { html, type Markup, nothing, trusted } from "./markup";
 import type { PageContext } from "./page-context";
 import { pictureAddress } from "./picture-address";
 import { worldJacket } from "./world-atmosphere";
 
 /** The kind is made of style names, such as "small text". */
-export function button(
-  act: string,
-  label: unknown,
-  id: string | number = "",
-  kind = "quiet",
-  glyph = "",
-  ctx?: Pick<PageContext, "icon">,
-): Markup {
-  const drawing = ctx && glyph ? ctx.icon(glyph, 16) : nothing;
-  return html`<button type="button" class="wr-btn ${kind}" data-act="${act}" data-id="${id}">${drawing}<span>${label}</span></button>`;
+export function button(act: string, label: unknown, id: string | number = "", kind = "quiet", glyph = ""): Markup {
+  return html`<button type="button" class="wr-btn ${kind}" data-act="${act}" data-id="${id}">${icon(glyph, 16)}<span>${label}</span></button>`;
 }
 
 /** The address itself when a page may show it, else the empty text. Web addresses never pass. */

@@ -1,4 +1,5 @@
 import type { Bond, Book } from "../../contract/library";
+import { icon } from "../../kit/icons";
 import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext } from "../../kit/page-context";
@@ -304,7 +305,7 @@ function profileTab({ ctx }: View, bond: Bond): Markup {
     ["首次相遇", origin.title],
   ];
   const choice = (act: string, label: string) =>
-    html`<button type="button" class="l-choice" data-act="${act}"><span>${label}</span>${ctx.icon("arrow-right", 16)}</button>`;
+    html`<button type="button" class="l-choice" data-act="${act}"><span>${label}</span>${icon("arrow-right", 16)}</button>`;
   return html`
     <div class="bd-tab" data-tab="profile" data-key="profile">
       ${bar("profile")}

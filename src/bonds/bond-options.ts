@@ -1,6 +1,7 @@
 import type { Bond } from "../../contract/library";
 import { asDanger } from "../../kit/dialogs";
 import { choices, selectField, tick, trimmedEntry } from "../../kit/form-fields";
+import { icon } from "../../kit/icons";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { withoutEmphasis } from "../../kit/reply-text";
@@ -39,7 +40,7 @@ export function manage(ctx: PageContext, bond: Bond): void {
     "管理羁绊",
     html`<div class="l-list">${options.map(
       ([label], index) =>
-        html`<button type="button" class="l-choice" data-option="${index}"><span>${label}</span>${ctx.icon("arrow-right", 16)}</button>`,
+        html`<button type="button" class="l-choice" data-option="${index}"><span>${label}</span>${icon("arrow-right", 16)}</button>`,
     )}</div>`,
   );
   box.addEventListener("click", event => {

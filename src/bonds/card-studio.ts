@@ -3,6 +3,7 @@ import { isRecord } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
 import { openDialog, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
+import { icon } from "../../kit/icons";
 import { fill, html, type Markup, runActs } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { systemVoices } from "../../kit/system-voices";
@@ -160,7 +161,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     <dialog class="l-dialog bd-card" aria-labelledby="card-title" tabindex="-1">
       <header>
         <h2 id="card-title">制作角色卡</h2>
-        <button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button>
+        <button type="button" class="l-close" data-close aria-label="关闭">${icon("x", 18)}</button>
       </header>
       <div class="dlg-body">
         <div class="bd-fields">${fields.map(field => fieldMarkup(field, book))}</div>
@@ -395,7 +396,7 @@ export function mountCharacterStudio(ctx: PageContext, host: HTMLElement): void 
           .filter(({ book }) => isCharacterCard(book))
           .map(
             ({ id, book }) =>
-              html`<button type="button" class="l-choice" data-act="edit-card" data-id="${id}"><span><span translate="no">${book.title}</span> · <span>编辑角色卡</span></span>${ctx.icon("arrow-right", 16)}</button>`,
+              html`<button type="button" class="l-choice" data-act="edit-card" data-id="${id}"><span><span translate="no">${book.title}</span> · <span>编辑角色卡</span></span>${icon("arrow-right", 16)}</button>`,
           )}</div>
       </section>`,
     );

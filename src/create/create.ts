@@ -135,10 +135,7 @@ function render(view: View): void {
   const goOn = rememberPlace();
   const area = section.closest("#stage");
   const before = { ...db.settings.authorEditor, top: area?.scrollTop ?? 0 };
-  redraw(
-    section,
-    editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : draftList(db.drafts, db.books, ctx.icon),
-  );
+  redraw(section, editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : draftList(db.drafts, db.books));
   for (const row of section.querySelectorAll<HTMLElement>("[data-row][open]")) showRow(view, row);
   showValues(section, isNew);
   if (editor) {

@@ -2,6 +2,7 @@ import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../con
 import { pictureTypes } from "../../contract/media-path";
 import { calendarDay, latestFirst } from "../../kit/dates";
 import { tick } from "../../kit/form-fields";
+import { icon } from "../../kit/icons";
 import { html, type Markup, nothing, trusted } from "../../kit/markup";
 import { pictureAddress } from "../../kit/picture-address";
 import { titleOf } from "../../kit/world-titles";
@@ -15,8 +16,6 @@ import type { DraftEditor, EditorTab } from "./draft-editor";
 import { act, control, draftField, draftSelect, section, select } from "./draft-fields";
 import { siteAutomation, siteBasic, siteInteraction, siteWorld } from "./site-config-form";
 import { structure } from "./world-rules";
-
-type Icon = (name: string, size?: number) => Markup;
 
 const images = pictureTypes.join();
 const media = `${images},audio/mpeg,audio/wav,audio/ogg,audio/mp4,.m4a,video/mp4,video/webm`;
@@ -32,7 +31,7 @@ export const isOrdinary = (book?: Book & { char_card?: unknown }): book is Book 
 const filePicker = (purpose: string, label: string, accept = images, isMany = false): Markup =>
   html`<label class="wr-btn small">${label}<input type="file" class="ui-hidden" data-file="${purpose}" accept="${accept}" ${isMany && trusted("multiple")}></label>`;
 
-export function draftList(drafts: Draft[], books: Book[], icon: Icon): Markup {
+export function draftList(drafts: Draft[], books: Book[]): Markup {
   const listed = drafts.filter(({ book }) => isOrdinary(book)).sort(latestFirst);
   const shelf = latestBooks(books.filter(isOrdinary));
   const begin = (name: string, glyph: string, title: string, text: string) => html`

@@ -1,6 +1,7 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Choice, Draft, Flags, Save, Turn } from "../../contract/library";
 import { openDialog, showInDialog } from "../../kit/dialogs";
+import { icon } from "../../kit/icons";
 import { element, html, type Markup, runActs } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { plainProse, showTexts } from "../../kit/reply-text";
@@ -32,7 +33,7 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   const test: Playtest = { save: fresh(), steps: 0 };
   const box = openDialog(html`
     <dialog class="l-dialog la-playtest" aria-labelledby="playtest-title" tabindex="-1">
-      <header><h2 id="playtest-title">草稿试玩</h2><button type="button" class="l-close" data-end aria-label="关闭">${ctx.icon("x", 18)}</button></header>
+      <header><h2 id="playtest-title">草稿试玩</h2><button type="button" class="l-close" data-end aria-label="关闭">${icon("x", 18)}</button></header>
       <div class="dlg-body"><div></div></div>
     </dialog>`);
   const body = box.querySelector(".dlg-body") as HTMLElement;

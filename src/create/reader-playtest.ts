@@ -2,6 +2,7 @@ import type { ChatRequest } from "../../contract/chat";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Library, Save } from "../../contract/library";
 import { openDialog } from "../../kit/dialogs";
+import { icon } from "../../kit/icons";
 import { html } from "../../kit/markup";
 import type { PageContext, ReaderNav } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
@@ -61,7 +62,7 @@ export function readerPreview(ctx: PageContext, draft: Book): void {
   function openReader(): () => Promise<void> {
     const reader = openDialog(html`
       <dialog class="la-reader" aria-label="玩家视角试玩" tabindex="-1">
-        <header><h2>玩家视角试玩</h2><button type="button" class="wr-btn text" data-end aria-label="关闭">${ctx.icon("x", 18)}</button></header>
+        <header><h2>玩家视角试玩</h2><button type="button" class="wr-btn text" data-end aria-label="关闭">${icon("x", 18)}</button></header>
         <div class="module"></div>
       </dialog>`);
     page.root = reader.querySelector(".module") as HTMLElement;

@@ -3,6 +3,7 @@ import { cutText } from "../../contract/chat";
 import type { Book } from "../../contract/library";
 import { keepEntries, SENT, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
+import { icon } from "../../kit/icons";
 import { element, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { endOf, startOf } from "../../story/plain-text";
@@ -47,7 +48,7 @@ export function aiHelp(
   const around = endOf(start.slice(0, slice.start), AROUND) + quoted + startOf(start.slice(slice.end), AROUND);
   const box = element<HTMLDialogElement>(html`
     <dialog class="l-dialog la-floating" aria-label="辅助写作">
-      <header><h2>辅助写作</h2><button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
+      <header><h2>辅助写作</h2><button type="button" class="l-close" data-close aria-label="关闭">${icon("x", 18)}</button></header>
       <div class="dlg-body la-form">
         <p class="la-note">生成建议时会将作品名称、当前节点正文和写作要求发给已配置的模型。</p>
         <label class="ui-field"><span>候选类型</span><select name="kind">${kinds.map(one => html`<option ${one === kind && "selected"}>${one}</option>`)}</select></label>

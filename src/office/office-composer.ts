@@ -10,6 +10,7 @@ import type {
 } from "../../contract/office";
 import { keepEntries } from "../../kit/dialogs";
 import { entries, entry, numberField, option, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { icon } from "../../kit/icons";
 import { type Acts, html, type Markup } from "../../kit/markup";
 import { controls, pageActions } from "../../kit/world-pagination";
 import { button, dotted } from "../../kit/world-ui";
@@ -56,7 +57,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
     </label>
     <div class="of-row">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>
     <div class="of-row">
-      ${button("attach", "选择材料", "", kindOf("attach"), "plus", ctx)}
+      ${button("attach", "选择材料", "", kindOf("attach"), "plus")}
       ${button("paste", "粘贴材料", "", "")}
       <span class="l-muted" dir="ltr">${sources.length} / 10 份</span>
     </div>
@@ -84,7 +85,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
           ? html`<span class="l-muted">${isLocal ? "无需模型连接" : dotted(html`<span>仅向参与的模型发送本任务材料</span>`, costNote(store, draft))}</span>`
           : button("settings", "配置模型连接", "", "primary")
       }
-      <button type="button" class="wr-btn ${kindOf("launch")}" data-act="launch"><span>开始执行</span>${ctx.icon("arrow-right", 16)}</button>
+      <button type="button" class="wr-btn ${kindOf("launch")}" data-act="launch"><span>开始执行</span>${icon("arrow-right", 16)}</button>
     </div>
   </section>`;
 }
@@ -134,7 +135,7 @@ function sideColumn(page: OfficePage): Markup {
         <dt>可用 Bot</dt><dd>${enabledBots(store).length}</dd>
         <dt>已启用插件</dt><dd>${installedIn(store).length}</dd>
       </dl>
-      <button type="button" class="wr-btn text" data-act="page" data-id="bots"><span>管理 Bot 团队</span>${ctx.icon("arrow-right", 15)}</button>
+      <button type="button" class="wr-btn text" data-act="page" data-id="bots"><span>管理 Bot 团队</span>${icon("arrow-right", 15)}</button>
     </section>
     ${appointmentCards(store, ctx.db.bonds, store.workspaceId)}
     <section>
@@ -143,15 +144,15 @@ function sideColumn(page: OfficePage): Markup {
         tasks.count === 0 &&
         html`<h3>还没有任务记录</h3><p class="l-muted">执行任务后，可在这里查看步骤和交付成果。</p>`
       }
-      ${tasks.items.map(task => taskRow(task, ctx.icon(task.mode === "local" ? "file" : "layers", 16)))}
+      ${tasks.items.map(taskRow)}
       ${controls("tasks", tasks)}
     </section>
   </aside>`;
 }
 
-const taskRow = ({ id, title, mode, created, status }: OfficeTask, glyph: Markup): Markup =>
+const taskRow = ({ id, title, mode, created, status }: OfficeTask): Markup =>
   html`<button type="button" class="of-task" data-key="${id}" data-act="task" data-id="${id}">
-    ${glyph}<b translate="no">${title}</b>${badge(status)}
+    ${icon(mode === "local" ? "file" : "layers", 16)}<b translate="no">${title}</b>${badge(status)}
     <small>${dotted(html`<span>${modeName[mode]}</span>`, date(created))}</small>
   </button>`;
 

@@ -3,6 +3,7 @@ import type { OfficeTask } from "../../contract/office";
 import { focusPage } from "../../kit/dialogs";
 import { showFailure } from "../../kit/failures";
 import { option } from "../../kit/form-fields";
+import { icon } from "../../kit/icons";
 import { type Acts, html, type Markup, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { CompanionOffice, PageContext } from "../../kit/page-context";
@@ -208,14 +209,14 @@ const subPages: [key: SubPage, label: string, glyph: string][] = [
 /** What changes by itself is compared by itself: a run writes a line of its log every moment. */
 const parts = { top: head, nav: navigation, content };
 
-function head({ ctx, store }: OfficePage): Markup {
+function head({ store }: OfficePage): Markup {
   const space = store.spaces.find(({ id }) => id === store.workspaceId);
   return html`
     <header class="ui-head">
       <h1>澜庭办公</h1>
       <span class="l-muted"><span>工作区</span> · ${space ? userText(space.name) : html`<span>临时工作台</span>`}</span>
       <div class="ui-actions">
-        ${button("companion", "澜庭助手", "", "text", "bonds", ctx)}
+        ${button("companion", "澜庭助手", "", "text", "bonds")}
         ${
           store.spaces.length > 0 &&
           html`<label><span class="ui-hidden">切换工作区</span><select name="workspace" data-value="${store.workspaceId}">${option("", "临时工作台")}${options(store.spaces, store.workspaceId)}</select></label>`
@@ -225,9 +226,9 @@ function head({ ctx, store }: OfficePage): Markup {
     </header>`;
 }
 
-function navigation({ ctx, ui }: OfficePage): Markup {
+function navigation({ ui }: OfficePage): Markup {
   const place = ([key, label, glyph]: (typeof subPages)[number]) =>
-    html`<button type="button" data-act="page" data-id="${key}" ${key === ui.page && html`aria-current="page"`}>${ctx.icon(glyph, 16)}<span>${label}</span></button>`;
+    html`<button type="button" data-act="page" data-id="${key}" ${key === ui.page && html`aria-current="page"`}>${icon(glyph, 16)}<span>${label}</span></button>`;
   return html`<nav class="of-tabs" aria-label="办公导航">${subPages.map(place)}</nav>`;
 }
 
@@ -251,7 +252,7 @@ function filesPage(page: OfficePage): Markup {
     <header class="of-head">
       <div><h2>交付成果</h2><p class="l-muted">打开草稿以审阅来源、比较修订或导出 Office 文件。</p></div>
     </header>
-    <div class="of-files">${files.items.map(task => fileSheet(task, page.ctx))}</div>
+    <div class="of-files">${files.items.map(fileSheet)}</div>
     ${
       files.count > 0
         ? controls("files", files)
@@ -263,12 +264,12 @@ function filesPage(page: OfficePage): Markup {
 const OPENING_LENGTH = 500;
 
 /** A deliverable is known by how it begins: titles are what was asked for. */
-function fileSheet({ id, title, versions, sources }: OfficeTask, ctx: PageContext): Markup {
+function fileSheet({ id, title, versions, sources }: OfficeTask): Markup {
   const last = versions.at(-1);
   const opening = withoutCitations(startOf(last?.text ?? "", OPENING_LENGTH), sources);
   return html`<button type="button" class="of-file" data-key="${id}" data-act="task" data-id="${id}">
     <span class="of-leaf" aria-hidden="true" translate="no"><span class="of-opening">${documentMarkup(opening, text => html`${text}`)}</span></span>
-    ${ctx.icon("file", 16)}<b translate="no">${title}</b>
+    ${icon("file", 16)}<b translate="no">${title}</b>
     <small>${last && dotted(date(last.time), html`<span>${last.origin}</span>`, html`${versions.length} <span>个版本</span>`)}</small>
   </button>`;
 }

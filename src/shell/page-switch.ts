@@ -1,3 +1,4 @@
+import { icon } from "../../kit/icons";
 import { element, html } from "../../kit/markup";
 import type { PageContext, PageKey } from "../../kit/page-context";
 import { speak } from "../../kit/speak";
@@ -30,7 +31,7 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
   for (const { key, label } of pages) {
     const link = element(html`
       <button type="button" class="rail-link" id="page-${key}" data-page="${key}" title="${label}" aria-label="${label}">
-        ${ctx.icon(key)}<span>${label}</span>
+        ${icon(key)}<span>${label}</span>
       </button>`);
     link.addEventListener("click", () => {
       navigate(key);

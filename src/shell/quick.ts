@@ -1,4 +1,5 @@
 import { focusPage } from "../../kit/dialogs";
+import { icon } from "../../kit/icons";
 import { element, fill, html, onSearch } from "../../kit/markup";
 import type { PageContext, PageKey } from "../../kit/page-context";
 import { speak } from "../../kit/speak";
@@ -14,7 +15,7 @@ interface QuickParts {
 
 interface Place {
   label: string;
-  icon: string;
+  glyph: string;
   open(): unknown;
 }
 
@@ -36,9 +37,9 @@ export function quick(parts: QuickParts): void {
       [label, displayLabel(label)].some(text => text.toLocaleLowerCase().includes(query)),
     );
     const rows = found.map(
-      ({ label, icon }) => html`
+      ({ label, glyph }) => html`
         <button type="button" class="l-choice" data-place="${label}">
-          ${ctx.icon(icon, 17)}<span>${label}</span>${ctx.icon("chevron-right", 14)}
+          ${icon(glyph, 17)}<span>${label}</span>${icon("chevron-right", 14)}
         </button>`,
     );
     fill(list, rows.length > 0 ? html`${rows}` : html`<p class="l-muted">没有匹配的入口</p>`);
@@ -64,11 +65,11 @@ function listPlaces({ ctx, pages, navigate, go }: QuickParts): Place[] {
     focusPage();
   };
   return [
-    ...pages.map(({ key, label }) => ({ label, icon: key, open: enter(() => navigate(key)) })),
-    { label: "本地世界书工具", icon: "create", open: enter(() => go("create")) },
-    { label: "模型连接", icon: "model", open: () => ctx.openSettings("models") },
-    { label: "导入世界书", icon: "download", open: () => ctx.importWorld() },
-    { label: "备份与恢复", icon: "folder", open: () => ctx.openSettings("data") },
+    ...pages.map(({ key, label }) => ({ label, glyph: key, open: enter(() => navigate(key)) })),
+    { label: "本地世界书工具", glyph: "create", open: enter(() => go("create")) },
+    { label: "模型连接", glyph: "model", open: () => ctx.openSettings("models") },
+    { label: "导入世界书", glyph: "download", open: () => ctx.importWorld() },
+    { label: "备份与恢复", glyph: "folder", open: () => ctx.openSettings("data") },
   ];
 }
 

@@ -4,6 +4,7 @@ import type { MediaModelKind, ModelConnection } from "../../contract/library";
 import { asDanger, whileResting } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { choices, type Option, selectField } from "../../kit/form-fields";
+import { icon } from "../../kit/icons";
 import { type Acts, element, fill, html, type Markup } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { editConnection } from "./settings-connection";
@@ -41,7 +42,7 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
       ${connections.map(connectionRow)}
       <div class="ui-actions">
         <button type="button" class="wr-btn ${!connections.length && "primary"}" data-act="add">
-          ${ctx.icon("plus", 16)}<span>添加模型连接</span>
+          ${icon("plus", 16)}<span>添加模型连接</span>
         </button>
       </div>
       ${

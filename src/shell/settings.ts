@@ -1,4 +1,5 @@
 import type { MediaModelKind, Settings } from "../../contract/library";
+import { icon } from "../../kit/icons";
 import { fill, html, runActs } from "../../kit/markup";
 import type { PageContext, SettingsTab } from "../../kit/page-context";
 import { tabByKey } from "../../kit/tabs";
@@ -53,7 +54,7 @@ export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTM
   const frame: SettingsFrame = {
     ctx,
     redraw(focus) {
-      fill(list, html`${tabs.map((tab, at) => tabButton(ctx, tab, at === selected))}`);
+      fill(list, html`${tabs.map((tab, at) => tabButton(tab, at === selected))}`);
       const tab = tabs[selected] as Tab;
       page.setAttribute("aria-labelledby", tabId(tab));
       tab.show(page, ctx);
@@ -91,9 +92,9 @@ export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTM
 
 const tabId = ({ key }: Tab): string => `settings-tab-${key}`;
 
-const tabButton = (ctx: PageContext, tab: Tab, isSelected: boolean) => html`
+const tabButton = (tab: Tab, isSelected: boolean) => html`
   <button type="button" role="tab" id="${tabId(tab)}" data-act="tab" data-id="${tab.key}" aria-controls="settings-panel"
-    aria-selected="${isSelected}" tabindex="${isSelected ? 0 : -1}">${ctx.icon(tab.icon, 17)}<span>${tab.label}</span></button>`;
+    aria-selected="${isSelected}" tabindex="${isSelected ? 0 : -1}">${icon(tab.icon, 17)}<span>${tab.label}</span></button>`;
 
 /** The office goes on with the model that it has led its tasks by. Whoever chooses another one here means that from now on. */
 function leaveLeadToSettings({ db: { office }, save }: Pick<PageContext, "db" | "save">): void {

@@ -1,4 +1,5 @@
 import type { Choice, Save } from "../../contract/library";
+import { icon } from "../../kit/icons";
 import { html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { button } from "../../kit/world-ui";
@@ -43,7 +44,7 @@ function choicePanel(ctx: PageContext, save: Save, choices: Choice[], isWriting:
       <summary>下一步行动</summary>
       ${open.map(
         ({ label }, index) =>
-          html`<button type="button" data-act="choose" data-id="${index}" ${isRunning && "disabled"}><span translate="no">${label}</span>${ctx.icon("arrow-right", 17)}</button>`,
+          html`<button type="button" data-act="choose" data-id="${index}" ${isRunning && "disabled"}><span translate="no">${label}</span>${icon("arrow-right", 17)}</button>`,
       )}
       ${closed.map(
         choice =>

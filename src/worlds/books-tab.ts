@@ -1,5 +1,6 @@
 import type { Library, Save } from "../../contract/library";
 import { option, selectField, tick } from "../../kit/form-fields";
+import { icon } from "../../kit/icons";
 import { element, html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { showTexts } from "../../kit/reply-text";
@@ -45,12 +46,12 @@ export function booksTab(ctx: PageContext, shelf: BooksTab): Markup {
       inScope.length > 0 &&
       html`<section class="wr-showcase" aria-label="推荐"></section>`
     }
-    ${shelf.filter === "全部" && resumeRow(ctx, latest.slice(0, 3), display.showImages)}
+    ${shelf.filter === "全部" && resumeRow(latest.slice(0, 3), display.showImages)}
     ${hasBooks && catalogue(shelf, tagChoices(inScope, shelf.tag), display.density)}
     ${inScope.length === 0 && (hasBooks && shelf.filter !== "全部" ? emptyScope : emptyShelf)}`;
 }
 
-function resumeRow(ctx: PageContext, saves: Save[], showImages: boolean): Markup {
+function resumeRow(saves: Save[], showImages: boolean): Markup {
   if (saves.length === 0) return nothing;
   return html`<section class="wr-resume" aria-label="继续游玩">${saves.map(
     save => html`
@@ -59,7 +60,7 @@ function resumeRow(ctx: PageContext, saves: Save[], showImages: boolean): Markup
         ${showImages && bookArt(save.book, true)}
         <b translate="no">${titleOf(save.book)}</b>
         <small>${dotted(html`<span translate="no">${lastTitle(save)}</span>`, turnNumber(save.turns.length))}</small>
-        ${ctx.icon("arrow-right", 18)}
+        ${icon("arrow-right", 18)}
       </button>`,
   )}</section>`;
 }

@@ -4,7 +4,7 @@ import { latestFirst } from "../../kit/dates";
 import { type Acts, html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { type FormattedReply, formatReply, plainProse, soFar, takeStates } from "../../kit/reply-text";
-import { when } from "../../kit/world-ui";
+import { button, when } from "../../kit/world-ui";
 import { truncationOf } from "../../service/replica-play-data";
 import { isCharacterCard } from "../../story/book-kind";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../../story/site-story";
@@ -12,11 +12,10 @@ import { latestTurn } from "../../story/world-scene";
 import { openSave, TURNS_AT_FIRST } from "./open-save";
 import { fullscreenButton, watchFullscreen } from "./reader-fullscreen";
 import { keepWhileResized, newestTurn, showNewest } from "./reader-scroll";
-import { type ButtonMaker, turnNumber } from "./world-timelines";
+import { turnNumber } from "./world-timelines";
 
 /** What the reader puts into the layout. */
 export interface SessionPieces {
-  button: ButtonMaker;
   /** The picture at the head of the story. */
   art: Markup;
   /** Choices, free action, or the end. */
@@ -52,7 +51,7 @@ const shownReplies = new WeakMap<Turn, Shown>();
 
 /** A save as an exchange of the player's actions and the story's replies, beside the other saves of its book. */
 export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPieces): Markup {
-  const { button, art, actions, side, stream } = pieces;
+  const { art, actions, side, stream } = pieces;
   const { book, turns } = save;
   const screen = watchFullscreen(ctx);
   const { hasOpenSide: isOpen, visibleTurns } = openSave(save);
@@ -93,7 +92,7 @@ const sessionEntry = (save: Save, isCurrent: boolean): Markup => html`
     <b>${save.name}</b><small><span>${save.turns.at(-1)?.title}</span><span>&nbsp;· ${when(save.updatedAt)}</span></small>
   </button>`;
 
-function exchange(save: Save, turn: Turn, index: number, { button, media, meetings }: SessionPieces): Markup {
+function exchange(save: Save, turn: Turn, index: number, { media, meetings }: SessionPieces): Markup {
   const { book, turns } = save;
   const isLast = index === turns.length - 1;
   const isChapter = index === 0 || turns[index - 1]?.nodeId !== turn.nodeId;
@@ -148,7 +147,7 @@ function stateBar(states: string[]): Markup {
 }
 
 /** Ready-made words: the first lines of a story, and the author's commands. */
-function openings(save: Save, { button, hasEnded, mayEdit }: SessionPieces): Markup {
+function openings(save: Save, { hasEnded, mayEdit }: SessionPieces): Markup {
   if (hasEnded || !mayEdit) return nothing;
   const { config, presets, commands } = sessionSettings(save.book);
   const words = (act: string, index: number, text: string) =>

@@ -5,14 +5,7 @@ import { controls, type PageResult, pageState, paginate } from "../../kit/world-
 import { redraw } from "../../kit/world-redraw";
 import { button } from "../../kit/world-ui";
 import type { ReaderPlace } from "./reader-dialogs";
-import {
-  type ButtonMaker,
-  type Timelines,
-  type TurnRecord,
-  timelineRail,
-  turnRow,
-  worldTimelines,
-} from "./world-timelines";
+import { type Timelines, type TurnRecord, timelineRail, turnRow, worldTimelines } from "./world-timelines";
 
 /** The reader's page, with the history as it was drawn last. */
 export interface HistoryPlace extends ReaderPlace {
@@ -49,14 +42,13 @@ export function historyTab({ save, history }: HistoryPlace): Markup {
 }
 
 /** The list alone; its newest page opens at its end. */
-export function drawTurns({ ctx, save, section, history }: HistoryPlace): void {
+export function drawTurns({ save, section, history }: HistoryPlace): void {
   const list = section.querySelector(".rt-list");
   if (!history || !list) return;
   const { timelines, rows } = history;
   const isNew = !list.firstChild;
   const before = history.page;
   const page = (history.page = findTurns(save, rows));
-  const make: ButtonMaker = (act, label, id, kind) => button(act, label, id, kind);
   redraw(
     list,
     html`
@@ -64,7 +56,7 @@ export function drawTurns({ ctx, save, section, history }: HistoryPlace): void {
       ${
         page.count === 0
           ? html`<p class="l-muted">没有匹配的记录。</p>`
-          : html`<ol class="rt-turns">${page.items.map(row => turnRow(ctx, save, row, timelines, make))}</ol>`
+          : html`<ol class="rt-turns">${page.items.map(row => turnRow(save, row, timelines))}</ol>`
       }`,
   );
   showTexts(section);

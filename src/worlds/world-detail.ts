@@ -1,6 +1,5 @@
 import type { Book, Save, StoryNode } from "../../contract/library";
 import { html, type Markup } from "../../kit/markup";
-import type { PageContext } from "../../kit/page-context";
 import { worldStyle } from "../../kit/world-atmosphere";
 import { lastTitle, titleClass, titleOf } from "../../kit/world-titles";
 import { bookArt, button, dotted, versionLabel, when } from "../../kit/world-ui";
@@ -11,13 +10,13 @@ import { isWrittenStory } from "./shelf-lists";
 import { turnNumber } from "./world-timelines";
 
 /** The page of one world. Its timelines come newest first, without the archived ones. */
-export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Markup {
+export function worldDetail(book: Book, timelines: Save[]): Markup {
   const [first, second, third, ...others] = timelines;
   const shown = [first, second, third].filter(save => save !== undefined);
   return html`
     <div class="wr-shelf wr-world" style="${worldStyle(book)}">
       <header class="ui-head">
-        ${button("shelf", "返回书架", "", "text", "arrow-left", ctx)}
+        ${button("shelf", "返回书架", "", "text", "arrow-left")}
         <div class="ui-actions">
           ${button("edit-book", "编辑作品", book.id, "text")}
           ${button("book-manage", "管理作品", book.id, "text")}
@@ -33,7 +32,7 @@ export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Ma
           <h1 translate="no" class="${titleClass(titleOf(book))}">${titleOf(book)}</h1>
           <p class="wr-world-summary" translate="no">${book.summary}</p>
           <p class="wr-tags" translate="no">${book.tags?.join(" / ")}</p>
-          ${book.motionCover && button("play-cover", "播放动态封面", book.id, "small", "play", ctx)}
+          ${book.motionCover && button("play-cover", "播放动态封面", book.id, "small", "play")}
         </header>
         ${prologue(book)}
         <section>

@@ -140,10 +140,10 @@ function page(reader: Reader): Markup {
     <div class="wr-reader" ${book.theme === "paper" && html`data-theme="paper"`} style="${worldStyle(book)};--ui-text-story:${size}px;--ui-lead-story:${line}">
       <header class="wr-readhead" data-reader="${save.id}">
         <div class="ui-actions">
-          ${button("shelf", "书架", "", "text", "arrow-left", ctx)}<h1 class="wr-crumb" translate="no">${book.title}</h1>
+          ${button("shelf", "书架", "", "text", "arrow-left")}<h1 class="wr-crumb" translate="no">${book.title}</h1>
         </div>
         <div class="ui-actions">
-          ${button("prefs", "阅读偏好", "", "text")}${button("check", "设置检查点", "", "text", "bookmark", ctx)}
+          ${button("prefs", "阅读偏好", "", "text")}${button("check", "设置检查点", "", "text", "bookmark")}
         </div>
         <div class="wr-tabs" role="group" aria-label="阅读器">
           ${tabButton("story", "当前章节")}${tabButton("history", "经历与分支")}${tabButton("people", "相遇角色")}
@@ -158,7 +158,6 @@ function storyTab(reader: Reader): Markup {
   const { book, turns } = save;
   const node = nodeAt(save);
   const pieces: SessionPieces = {
-    button: (act, label, id, kind, glyph) => button(act, label, id, kind, glyph, ctx),
     art: html`<div class="wr-chapter-art" data-art></div>`,
     actions: actionPanels(ctx, save),
     media: html`<div class="wr-media" data-key="${node.id}" data-media></div>`,

@@ -1,13 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { Save } from "../../contract/library";
-import { element, html } from "../../kit/markup";
-import type { PageContext } from "../../kit/page-context";
+import { element } from "../../kit/markup";
 import { smallBook, smallSave } from "../../story/fixtures";
 import { branchFrom } from "../../story/world-engine";
 import { timelineRail, turnRow, worldTimelines } from "./world-timelines";
-
-const ctx = { icon: () => html`` } as unknown as PageContext;
 
 function played(name: string, turns = 4): Save {
   const save = smallSave(Array.from({ length: turns }, (_, index) => ({ id: `${name}-${index}` })));
@@ -23,16 +20,10 @@ const rail = (saves: Save[], current: Save) =>
   );
 const marks = (saves: Save[], current: Save) =>
   current.turns.map((turn, index) => {
-    const row = element(
-      turnRow(
-        ctx,
-        current,
-        { turn, index, checkpoints: [] },
-        worldTimelines(saves, current),
-        act => html`<i>${act}</i>`,
-      ),
-    );
-    return [...row.querySelectorAll(".rt-marks, .rt-child-links, i")].map(mark => flat(mark.textContent)).join(" ");
+    const row = element(turnRow(current, { turn, index, checkpoints: [] }, worldTimelines(saves, current)));
+    const acts = [...row.querySelectorAll<HTMLElement>(".wr-tools-line [data-act]")].map(one => one.dataset.act);
+    const told = [...row.querySelectorAll(".rt-marks, .rt-child-links")].map(mark => flat(mark.textContent));
+    return [...told, ...acts].join(" ");
   });
 
 test("a branch stands below its source, and both rows tell where they part", () => {

@@ -1,6 +1,7 @@
 import type { Save, Turn } from "../../contract/library";
+import { icon } from "../../kit/icons";
 import { html, type Markup } from "../../kit/markup";
-import type { PageContext } from "../../kit/page-context";
+import { button } from "../../kit/world-ui";
 
 /** Every save of one world, as a forest of branches. */
 export interface Timelines {
@@ -31,9 +32,6 @@ export interface TurnRecord {
   index: number;
   checkpoints: string[];
 }
-
-/** The reader's way of making a button. */
-export type ButtonMaker = (act: string, label: string, id?: string, kind?: string, glyph?: string) => Markup;
 
 const worldOf = (save: Save): string => save.bookId || save.book.id;
 
@@ -126,11 +124,9 @@ function forkLabel({ save: { parent: origin }, parent, at }: Timeline): Markup {
 
 /** One turn of the history, with its marks and what can be done from there. */
 export function turnRow(
-  ctx: PageContext,
   save: Save,
   { turn, index, checkpoints }: TurnRecord,
   { shared, branchesAt }: Timelines,
-  button: ButtonMaker,
 ): Markup {
   const isLast = index === save.turns.length - 1;
   const branches = branchesAt.get(turn.id) ?? [];
@@ -147,7 +143,7 @@ export function turnRow(
       ${turn.action && html`<p class="rt-action" translate="no">${turn.action}</p>`}
       ${checkpoints.map(
         name =>
-          html`<p class="rt-check rt-caption">${ctx.icon("bookmark", 15)}<span>检查点</span> · <span translate="no">${name}</span></p>`,
+          html`<p class="rt-check rt-caption">${icon("bookmark", 15)}<span>检查点</span> · <span translate="no">${name}</span></p>`,
       )}
       ${
         branches.length > 0 &&

@@ -80,7 +80,7 @@ export function worlds(ctx: PageContext): void {
   if (shelf.screen === "detail") {
     const book = listedBook(db, shelf.bookId);
     if (book) {
-      const section = draw(ctx, `detail ${book.id}`, worldDetail(ctx, book, timelinesOf(db, book.id)));
+      const section = draw(ctx, `detail ${book.id}`, worldDetail(book, timelinesOf(db, book.id)));
       section.removeAttribute("aria-labelledby");
       section.ariaLabel = titleOf(book);
       showTexts(section);
@@ -98,7 +98,7 @@ function drawBooks(ctx: PageContext, shelf: Shelf): void {
   const section = draw(
     ctx,
     "books",
-    html`<section class="wr-shelf">${masthead(ctx, "books")}${booksTab(ctx, shelf)}</section>`,
+    html`<section class="wr-shelf">${masthead("books")}${booksTab(ctx, shelf)}</section>`,
   );
   section.querySelector<HTMLElement>(".wr-shelf")?.style.removeProperty("min-block-size");
   fillBooksTab(ctx, shelf);
@@ -110,12 +110,12 @@ function drawSaves(ctx: PageContext, shelf: Shelf): void {
   const section = draw(
     ctx,
     "saves",
-    html`<div class="wr-shelf">${masthead(ctx, "saves")}${savesTab(ctx, saves, shelf.saveSearch)}</div>`,
+    html`<div class="wr-shelf">${masthead("saves")}${savesTab(ctx, saves, shelf.saveSearch)}</div>`,
   );
   filterSaves(section, shelf.saveSearch);
 }
 
-function masthead(ctx: PageContext, tab: "books" | "saves"): Markup {
+function masthead(tab: "books" | "saves"): Markup {
   return html`
     <header class="ui-head">
       <h1>汐屿轮回</h1>
@@ -125,7 +125,7 @@ function masthead(ctx: PageContext, tab: "books" | "saves"): Markup {
       </div>
       <div class="ui-actions">
         ${tab === "books" && button("shelf-display", "书架显示", "", "text")}
-        ${button("import", "导入作品", "", "small", "download", ctx)}
+        ${button("import", "导入作品", "", "small", "download")}
       </div>
     </header>`;
 }
