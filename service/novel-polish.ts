@@ -1,4 +1,5 @@
 import type { Chat } from "../contract/chat";
+import { keptBeside } from "../contract/kept-beside";
 import type { Fields } from "../contract/loose-values";
 import type { Novel } from "../contract/novel";
 import { endOf } from "../story/plain-text";
@@ -7,15 +8,9 @@ const PIECE_LENGTH = 6000;
 const LEAD_IN_LENGTH = 1300;
 
 /** The running calls of a save or stored novel, by job id. */
-const runningJobs = new WeakMap<object, Map<string, AbortController>>();
+const jobsOf = keptBeside((_owner: object) => new Map<string, AbortController>());
 
 export const stopPolishing = (owner: object, job: unknown): void => jobsOf(owner).get(String(job))?.abort();
-
-function jobsOf(owner: object): Map<string, AbortController> {
-  const jobs = runningJobs.get(owner) ?? new Map();
-  runningJobs.set(owner, jobs);
-  return jobs;
-}
 
 const INSTRUCTION =
   "把玩家这条时间线的行动与剧情整理为可出版的连贯小说。保留原作语言、已有视角、人物、事件、对话与结局，融入玩家抉择，删去界面用语，不虚构后续剧情。仅返回当前片段的完整小说正文，不要增添标题或说明。";

@@ -1,4 +1,5 @@
 import type { Chat } from "../contract/chat";
+import { keptBeside } from "../contract/kept-beside";
 import type { MemoryRecord, ReplyMedia, Save, Turn } from "../contract/library";
 import type { SaveMemory } from "../contract/play";
 import { improveMemory, memoryOf } from "../story/replica-memory";
@@ -18,13 +19,9 @@ interface Jobs {
   media: Map<string, Promise<{ items: ReplyMedia[] }>>;
 }
 
-const jobsBySave = new WeakMap<Save, Jobs>();
-
-export function jobsOf(save: Save): Jobs {
-  let jobs = jobsBySave.get(save);
-  if (!jobs) jobsBySave.set(save, (jobs = { relationships: new Map(), rewrites: new Set(), media: new Map() }));
-  return jobs;
-}
+export const jobsOf = keptBeside(
+  (_save: Save): Jobs => ({ relationships: new Map(), rewrites: new Set(), media: new Map() }),
+);
 
 export const isGenerating = (save: Save): boolean => jobsOf(save).turn !== undefined;
 

@@ -1,3 +1,4 @@
+import { keptBeside } from "../contract/kept-beside";
 import type { Save } from "../contract/library";
 import type { Fields } from "../contract/loose-values";
 import { type UnsentLine, withoutPlayed } from "../contract/unsent-line";
@@ -21,7 +22,7 @@ interface Holder {
 }
 
 /** By the name of the line. After a start of the service nobody holds any. */
-const holders = new WeakMap<Save, Map<string, Holder>>();
+const holdersOf = keptBeside((_save: Save) => new Map<string, Holder>());
 
 /** The text of an earlier version has itself for a name: its pages say by the text what they have written over. */
 export const linesOf = ({ replicaLines = [], replicaInput: words }: Save): UnsentLine[] =>
@@ -57,17 +58,15 @@ export const isTaken = (save: Save, { name, at, words }: UnsentLine): boolean =>
 
 /** Whether the page of the line `name` may have the words of another one. */
 function isFree(save: Save, other: UnsentLine, name: string): boolean {
-  const holder = holders.get(save)?.get(other.name);
+  const holder = holdersOf(save).get(other.name);
   return !holder || holder.line === name || holder.until < Date.now();
 }
 
 /** Lets go of what a page has, and of what pages had that were killed. */
 export function leaveLine(save: Save, name: string): void {
-  const held = holders.get(save) ?? new Map<string, Holder>();
+  const held = holdersOf(save);
   for (const [one, { line, until }] of held) if (line === name || until < Date.now()) held.delete(one);
 }
 
-function hold(save: Save, name: string, line: string, ms: number): void {
-  if (!holders.has(save)) holders.set(save, new Map());
-  holders.get(save)?.set(name, { line, until: Date.now() + ms });
-}
+const hold = (save: Save, name: string, line: string, ms: number) =>
+  holdersOf(save).set(name, { line, until: Date.now() + ms });

@@ -1,4 +1,5 @@
 import { cloneTree } from "../contract/clone-tree";
+import { keptBeside } from "../contract/kept-beside";
 import type { Book, Draft, Library, StudioJob } from "../contract/library";
 import { validBook } from "../contract/library-check";
 import type { Fields } from "../contract/loose-values";
@@ -151,13 +152,7 @@ interface Schedule {
   onPublished?(): void;
 }
 
-const schedules = new WeakMap<Library, Schedule>();
-
-function scheduleOf(db: Library): Schedule {
-  const schedule = schedules.get(db) ?? { retries: new Map() };
-  schedules.set(db, schedule);
-  return schedule;
-}
+const scheduleOf = keptBeside((_db: Library): Schedule => ({ retries: new Map() }));
 
 const FIRST_RETRY_S = 60;
 /** While a machine sleeps its timers stand still: one for a whole night would end in the afternoon. */

@@ -1,3 +1,4 @@
+import { keptBeside } from "../contract/kept-beside";
 import type { Book, SiteConfig } from "../contract/library";
 import { isRecord } from "../contract/loose-values";
 import { readSiteConfig, type WorkConfig } from "../contract/site-config";
@@ -13,17 +14,13 @@ interface ArchivedConfig {
 const archivedConfigs = new WeakMap<Book, ArchivedConfig>();
 
 /** Books' own configurations as they were read. Whoever edits one puts a new record in its place. */
-const readConfigs = new WeakMap<SiteConfig, WorkConfig>();
+const readOnce = keptBeside<SiteConfig, WorkConfig>(readSiteConfig);
 
 /** The web studio's settings of a book: its own record, or the text that an import keeps in private world entries. */
 export function siteConfig(book: Book | null | undefined): WorkConfig | null {
   if (!book) return null;
   const stored = book.siteConfig;
-  if (isRecord(stored)) {
-    const config = readConfigs.get(stored) ?? readSiteConfig(stored);
-    readConfigs.set(stored, config);
-    return config;
-  }
+  if (isRecord(stored)) return readOnce(stored);
   if (!isRecord(book.source) || (book.catalogKind !== "world" && book.catalogKind !== "character")) return null;
   const entries = book.worldEntries;
   const style = book.narration?.style;

@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { relative, sep } from "node:path";
+import { keptBeside } from "../../contract/kept-beside";
 import type { ScriptPreview, ScriptReport } from "../../contract/office";
 import type { AppWindow, Desktop, Platform } from "../platform/types";
 import { sha256 } from "../sha256";
@@ -41,7 +42,7 @@ interface TestRequest {
 
 /** The user sees each file before it runs, agrees once more, and only what they saw runs. */
 export function createScriptTests({ permissions, desktop, ask }: ScriptTestParts) {
-  const desks = new WeakMap<AppWindow, TestBench>();
+  const deskOf = keptBeside((_window: AppWindow): TestBench => ({}));
   const rootOf = async (workspaceId: unknown) => rootFor(await permissions.read(), workspaceId);
 
   async function preview(desk: TestBench, root: string, workspaceId: unknown): Promise<ScriptPreview | null> {
@@ -91,8 +92,7 @@ export function createScriptTests({ permissions, desktop, ask }: ScriptTestParts
   }
 
   return async function act(window: AppWindow, action: unknown, request: TestRequest): Promise<unknown> {
-    const desk = desks.get(window) ?? {};
-    desks.set(window, desk);
+    const desk = deskOf(window);
     if (action === "cancel") {
       if (desk.running?.token === request.token) desk.running?.abort.abort();
       return true;

@@ -1,3 +1,4 @@
+import { keptBeside } from "../../contract/kept-beside";
 import type { Bond, Library, Save } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
 import { stamp } from "../../story/world-engine";
@@ -34,16 +35,14 @@ export interface CardShelf {
   query: string;
 }
 
-const pages = new WeakMap<Library, BondsPage>();
-
-export function pageOf(db: Library): BondsPage {
-  let page = pages.get(db);
-  if (!page) {
-    page = { activeId: "", tab: "chat", archived: false, cards: { open: false, saveId: "", query: "" } };
-    pages.set(db, page);
-  }
-  return page;
-}
+export const pageOf = keptBeside(
+  (_db: Library): BondsPage => ({
+    activeId: "",
+    tab: "chat",
+    archived: false,
+    cards: { open: false, saveId: "", query: "" },
+  }),
+);
 
 /** What goes on with somebody, whether or not the page shows them. */
 export interface BondWork {
@@ -66,13 +65,7 @@ export interface Reply {
   isElsewhere?: boolean;
 }
 
-const works = new WeakMap<Bond, BondWork>();
-
-export function workOf(bond: Bond): BondWork {
-  const work = works.get(bond) ?? {};
-  works.set(bond, work);
-  return work;
-}
+export const workOf = keptBeside((_bond: Bond): BondWork => ({}));
 
 export const isShown = (db: Library, bond: Bond): boolean => {
   const { activeId, cards } = pageOf(db);

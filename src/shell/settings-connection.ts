@@ -1,3 +1,4 @@
+import { keptBeside } from "../../contract/kept-beside";
 import type { Currency, Library, ModelConnection, Protocol } from "../../contract/library";
 import { normaliseBaseUrl } from "../../contract/model-address";
 import { type EntryKeeper, keepEntries } from "../../kit/dialogs";
@@ -16,7 +17,7 @@ const protocols = (Object.keys(protocolNames) as Protocol[]).map(value => ({ val
 const currencies: Currency[] = ["CNY", "USD", "EUR"];
 
 /** New connections that weren't saved. A key is easily pasted into the wrong field, so nothing of them is stored. */
-const begun = new WeakMap<Library, EntryKeeper>();
+const begunIn = keptBeside((_db: Library): EntryKeeper => ({ db: { settings: {} }, save: async () => {} }));
 
 /** Without a connection it adds one. */
 export function editConnection(
@@ -44,12 +45,6 @@ export function editConnection(
   });
   if (!old) keepEntries(begunIn(ctx.db), dialog, "");
   return dialog;
-}
-
-function begunIn(db: Library): EntryKeeper {
-  const keeper = begun.get(db) ?? { db: { settings: {} }, save: async () => {} };
-  begun.set(db, keeper);
-  return keeper;
 }
 
 function connectionForm(old: ModelConnection | undefined): HTMLFormElement {

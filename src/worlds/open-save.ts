@@ -1,3 +1,4 @@
+import { keptBeside } from "../../contract/kept-beside";
 import type { Save, Turn } from "../../contract/library";
 
 /** What the page knows of a save that has been opened. None of it belongs into the library. */
@@ -28,13 +29,6 @@ export interface Continuation {
 
 export const TURNS_AT_FIRST = 8;
 
-const openSaves = new WeakMap<Save, OpenSave>();
-
-export function openSave(save: Save): OpenSave {
-  let open = openSaves.get(save);
-  if (!open) {
-    open = { tab: "story", visibleTurns: TURNS_AT_FIRST, hasOpenSide: false };
-    openSaves.set(save, open);
-  }
-  return open;
-}
+export const openSave = keptBeside(
+  (_save: Save): OpenSave => ({ tab: "story", visibleTurns: TURNS_AT_FIRST, hasOpenSide: false }),
+);

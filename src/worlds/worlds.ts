@@ -1,4 +1,5 @@
 import { studioRouteId } from "../../contract/guest";
+import { keptBeside } from "../../contract/kept-beside";
 import type { Book, Library, Save } from "../../contract/library";
 import { type Acts, html, type Markup, nothing, stage } from "../../kit/markup";
 import { openNovel } from "../../kit/novel-editor";
@@ -50,20 +51,17 @@ interface Shelf extends BooksTab {
 }
 
 const ADD_ONS = "./assets/site-ui";
-const shelves = new WeakMap<Library, Shelf>();
 
-function shelfOf(db: Library): Shelf {
-  const shelf = shelves.get(db) ?? {
+const shelfOf = keptBeside(
+  (_db: Library): Shelf => ({
     ...shelfCriteria(null),
     screen: "shelf",
     tab: "books",
     featured: 0,
     saveSearch: "",
     cards: new Map(),
-  };
-  shelves.set(db, shelf);
-  return shelf;
-}
+  }),
+);
 
 /** Draws the page from the shelf's state. A world or a save that is gone gives way to the shelf. */
 export function worlds(ctx: PageContext): void {
