@@ -96,16 +96,18 @@ function dropChoices(turn: Turn, told: unknown): void {
   if (isText(told) && told && turn.text.startsWith(`${told}\n\n1. `)) turn.text = told;
 }
 
+const INVALID = "存档码无效";
+
 function decode(code: string): Fields {
   try {
     const text = plainBase64(code);
     let end = text.length;
     while (text[end - 1] === "=") end--;
     const bytes = base64Decoder()(text.slice(0, end).padEnd(Math.ceil(end / 4) * 4, "="));
-    const value = parseJsonFile(new TextDecoder().decode(bytes));
+    const value = parseJsonFile(new TextDecoder().decode(bytes), INVALID);
     return isRecord(value) ? value : {};
   } catch (cause) {
-    throw new Error("存档码无效", { cause });
+    throw new Error(INVALID, { cause });
   }
 }
 

@@ -4,6 +4,7 @@ import type { Asset, Book, Draft, Flags } from "../contract/library";
 import { type Fields, isKey, isRecord, textOf } from "../contract/loose-values";
 import { mediaPath, mediaTypes, typeOfFile } from "../contract/media-path";
 import { addressOf, type MediaLoader, readMedium } from "./embedded-media";
+import { parseJson } from "./json-file";
 import { sha256 } from "./media-bytes";
 import { mimeTypes, publicWorld, safeImage, uid, validAssetURL } from "./package-world";
 
@@ -50,12 +51,7 @@ export function nextVersion(version: string | number): string {
 /** Reads the flags that an author typed as JSON. */
 export function parseFlagText(raw: string): Flags {
   if (!raw.trim()) return {};
-  let flags: unknown;
-  try {
-    flags = JSON.parse(raw);
-  } catch (cause) {
-    throw new Error('变量应使用 JSON 对象，例如 {"已获钥匙":true}。', { cause });
-  }
+  const flags = parseJson(raw, '变量应使用 JSON 对象，例如 {"已获钥匙":true}。');
   if (!isRecord(flags)) throw new Error("请输入键值对象。");
   if (!areFlags(flags)) throw new Error("变量名或值无效。值可以是文字、数字、布尔值或 null。");
   return flags;

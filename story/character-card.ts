@@ -38,9 +38,9 @@ export function newCard(): Draft {
 /** A card made from its configuration, as the web studio writes it. */
 export function importCardConfig(text: unknown): Draft {
   if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("角色卡配置应小于 32 MiB。");
-  const source = parse(text);
+  const source = parseJsonFile(text, NO_CARD);
   const isCard = isRecord(source) && (isCardMark(source.char_card) || source.catalogKind === "character");
-  if (!isCard) throw new Error("请选择网站导出的角色卡配置。");
+  if (!isCard) throw new Error(NO_CARD);
   const { book } = draftOfConfig({ ...source, char_card: false, catalogKind: "world" });
 
   const config = isRecord(source.config) ? source.config : {};
@@ -69,10 +69,4 @@ export function importCardConfig(text: unknown): Draft {
 
 const isCardMark = (value: unknown): boolean => value === true || value === 1 || value === "1";
 
-function parse(text: string): unknown {
-  try {
-    return parseJsonFile(text);
-  } catch (cause) {
-    throw new Error("请选择网站导出的角色卡配置。", { cause });
-  }
-}
+const NO_CARD = "请选择网站导出的角色卡配置。";

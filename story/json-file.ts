@@ -3,10 +3,22 @@ import { withoutStoredMedia } from "./embedded-media";
 const MAX_DEPTH = 100;
 const MAX_VALUES = 2_000_000;
 
-/** What a file of somebody else's holds. Fails when it is no JSON, or none that a page can read. */
-export function parseJsonFile(text: string): unknown {
-  if (!isReadableJson(text)) throw new SyntaxError("Too many values, or too deep ones.");
-  return withoutStoredMedia(JSON.parse(text.startsWith("\ufeff") ? text.slice(1) : text));
+/** What somebody has written as JSON. The refusal says in their words what is wrong with it. */
+export function parseJson(text: string, refusal: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Error(refusal, { cause });
+  }
+}
+
+/** The same for a file, which may begin with the mark of its encoding. */
+export const parseFile = (text: string, refusal: string): unknown => parseJson(text.replace(/^\ufeff/, ""), refusal);
+
+/** What a file of somebody else's holds, if a page can read it. */
+export function parseJsonFile(text: string, refusal: string): unknown {
+  if (!isReadableJson(text)) throw new Error(refusal, { cause: "Too many values, or too deep ones." });
+  return withoutStoredMedia(parseFile(text, refusal));
 }
 
 /**

@@ -16,7 +16,7 @@ import {
 import { pictureTypes } from "../contract/media-path";
 import { checkRules, publicRules } from "./author-rules";
 import { type MediaLoader, withEmbeddedMedia, withoutStoredMedia } from "./embedded-media";
-import { isReadableJson } from "./json-file";
+import { isReadableJson, parseFile } from "./json-file";
 import { base64Decoder, createPause, sha256 } from "./media-bytes";
 import { checksum, isSameJson, sizeOf, writePieces } from "./media-json";
 import { startOf } from "./plain-text";
@@ -65,7 +65,7 @@ export async function unpackWorld(text: unknown, appVersion = CURRENT_APP_VERSIO
   const pause = createPause();
   if (!isReadable(text)) throw new Error("作品包过大或无法读取。");
   await pause();
-  const file = parseFile(text);
+  const file = parseFile(text, "无法解析世界书，请选择有效的 .ltworld 文件。");
   await pause();
   if (!isRecord(file) || file.format !== FORMAT) throw new Error("文件缺少世界书格式标识。");
   const { formatVersion, minAppVersion, media, world } = file;
@@ -102,14 +102,6 @@ function isReadable(text: unknown): text is string {
   if (typeof text !== "string" || text.length > MAX_FILE_LENGTH) return false;
   if (text.length * 3 > MAX_FILE_LENGTH && sizeOf([text]) > MAX_FILE_LENGTH) return false;
   return isReadableJson(text);
-}
-
-function parseFile(text: string): unknown {
-  try {
-    return JSON.parse(text.startsWith("\ufeff") ? text.slice(1) : text);
-  } catch (cause) {
-    throw new Error("无法解析世界书，请选择有效的 .ltworld 文件。", { cause });
-  }
 }
 
 /** Compared as texts of digits: a hostile file may name a number with millions of them. */

@@ -32,7 +32,7 @@ export function ordinaryDraft(mode: Draft["mode"] = "simple"): Draft {
 /** A draft made from a work's configuration, as the web studio writes it. */
 export function importSiteConfig(text: unknown): Draft {
   if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("网站配置超过 32 MiB。");
-  return draftOfConfig(parse(text));
+  return draftOfConfig(parseJsonFile(text, "请输入有效的网站配置 JSON。"));
 }
 
 /** The same for a configuration that is parsed already. */
@@ -77,14 +77,6 @@ export function draftOfConfig(source: unknown): Draft {
 /** The tags that a file names. */
 export const tagsIn = (tags: unknown): string[] =>
   Array.isArray(tags) ? tags.filter(tag => typeof tag === "string").slice(0, 100) : [];
-
-function parse(text: string): unknown {
-  try {
-    return parseJsonFile(text);
-  } catch (cause) {
-    throw new Error("请输入有效的网站配置 JSON。", { cause });
-  }
-}
 
 interface StorySettings {
   opening_statement: string;

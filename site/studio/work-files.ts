@@ -80,10 +80,4 @@ export function settingsIn({ config }: Fields): Partial<StudioConfig> {
   return readSiteConfig(config as SiteConfig);
 }
 
-export function readJson(text: string): unknown {
-  try {
-    return parseJsonFile(text);
-  } catch (cause) {
-    throw new Error("内容不是有效的 JSON。", { cause });
-  }
-}
+export const readJson = (text: string): unknown => parseJsonFile(text, "内容不是有效的 JSON。");

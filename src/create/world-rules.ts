@@ -8,6 +8,7 @@ import type { PageContext } from "../../kit/page-context";
 import { dialog, dotted } from "../../kit/world-ui";
 import { parseFlagText } from "../../story/author-model";
 import { checkRules } from "../../story/author-rules";
+import { parseJson } from "../../story/json-file";
 import { isSameJson } from "../../story/media-json";
 import { publicWorld, uid } from "../../story/package-world";
 import { changeIdentity } from "../../story/site-config-draft";
@@ -292,16 +293,8 @@ const EXAMPLE = JSON.stringify(
   2,
 );
 
-function parse(text: string, what: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch (cause) {
-    throw new Error(`${what} 需要有效的 JSON。`, { cause });
-  }
-}
-
 export function readBatch(text: string): WorldEntry[] {
-  const rows = parse(text, "条目");
+  const rows = parseJson(text, "条目 需要有效的 JSON。");
   if (!isRecords(rows)) throw new Error("请输入条目数组。");
   return rows.map(row => ({ ...row, id: row.id || uid("entry") }) as WorldEntry);
 }
@@ -314,7 +307,7 @@ interface Converted {
 
 /** What an older work leaves that still means something. */
 export function readLegacy(text: string): Converted {
-  const work = parse(text, "旧作");
+  const work = parseJson(text, "旧作 需要有效的 JSON。");
   if (!isRecord(work)) throw new Error("请输入旧作对象。");
   const entries = recordsOf(work.entries).flatMap(({ name, text, content }): WorldEntry[] => {
     const words = text ?? content;

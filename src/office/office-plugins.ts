@@ -4,6 +4,7 @@ import { asDanger, keepEntries } from "../../kit/dialogs";
 import { entry, textField } from "../../kit/form-fields";
 import { fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
+import { parseJson } from "../../story/json-file";
 import type { OfficeContext } from "./office-context";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
 import { isTableKind, kinds, pluginEnabled, workspaceKey } from "./office-store";
@@ -152,15 +153,8 @@ function editPluginDraft(
   runInDialog(ctx, box, { try: () => showTrial(box, selftestPlugin(readDraft(text()))) });
 }
 
-function readDraft(text: string): PluginDefinition {
-  let draft: unknown;
-  try {
-    draft = JSON.parse(text);
-  } catch (cause) {
-    throw new Error("配置不是有效的 JSON，请检查括号、引号和逗号。", { cause });
-  }
-  return pluginDefinition(draft);
-}
+const readDraft = (text: string): PluginDefinition =>
+  pluginDefinition(parseJson(text, "配置不是有效的 JSON，请检查括号、引号和逗号。"));
 
 /** The first words that a wish holds tell its kind. */
 const wishes: [words: RegExp, kind: PluginKind][] = [
