@@ -27,8 +27,10 @@ export const isText = (value: unknown, most: number): value is string =>
 export const isFilledText = (value: unknown, most = 250): value is string => isText(value, most) && value.trim() !== "";
 
 /** An id or a flag's name, by which records are looked up. */
-export const isKey = (value: unknown): value is string =>
-  isFilledText(value, 128) && !["__proto__", "constructor", "prototype"].includes(value);
+export const isKey = (value: unknown): value is string => isFilledText(value, 128) && !isReserved(value);
+
+/** Whether an assignment under that name would reach what every record has from the language. */
+export const isReserved = (name: string): boolean => ["__proto__", "constructor", "prototype"].includes(name);
 
 export const isFlagValue = (value: unknown): boolean =>
   value === null || typeof value === "boolean" || Number.isFinite(value) || isText(value, 1000);

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 // @vitest-environment-options { "settings": { "enableIframePageLoading": true } }
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fieldValues } from "../story/people";
 import type { PageContext } from "./page-context";
-import { buildDocument, fieldValues, messageWidget, openSiteWidget, type WidgetUse } from "./site-widget";
+import { buildDocument, messageWidget, openSiteWidget, type WidgetUse } from "./site-widget";
 import { talkThrough } from "./test-frame";
 
 const replies: [reply: string, widget: ReturnType<typeof messageWidget>][] = [

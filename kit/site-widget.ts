@@ -1,6 +1,6 @@
 import type { Book } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
-import { startOf } from "../story/plain-text";
+import { fieldValues } from "../story/people";
 import { siteConfig } from "../story/site-story";
 import { failureText, showFailure } from "./failures";
 import { behindGate, hearFrame } from "./frame-messages";
@@ -88,20 +88,6 @@ export function buildDocument(source: WidgetSource, state: WidgetState = {}): st
   // A script ends at its first end tag, also inside a text of the author's.
   if (source.js) add(body, "script", source.js.replace(/<\/(?=script)/gi, "<\\/"));
   return `<!doctype html>${page.documentElement.outerHTML}`;
-}
-
-/** The values of a form as texts, without what is empty, too much, or named like a part of the language. */
-export function fieldValues(raw: unknown): Map<string, string> {
-  const fields = new Map<string, string>();
-  if (!isRecord(raw)) return fields;
-  for (const [key, value] of Object.entries(raw).slice(0, 128)) {
-    if (!key || key.length > 128 || ["constructor", "__proto__", "prototype"].includes(key)) continue;
-    const text = Array.isArray(value)
-      ? value.filter(item => typeof item === "string" || typeof item === "number").join("、")
-      : textOf(value);
-    if (text.trim()) fields.set(key, startOf(text.trim(), 4000));
-  }
-  return fields;
 }
 
 function isWidgetState(value: unknown): value is WidgetState {

@@ -1,9 +1,9 @@
 import { idOfRoute, studioRouteId } from "../contract/guest";
 import type { Book, Choice, Draft, IdentityValue, Save } from "../contract/library";
-import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
+import { type Fields, isRecord, isReserved, numberOf, textOf } from "../contract/loose-values";
 import type { Conversation, WorldApp } from "../contract/play";
 import { isCharacterCard } from "../story/book-kind";
-import { nameKeys } from "../story/people";
+import { fieldValues, MOST_FIELDS, nameKeys } from "../story/people";
 import { readableOpening } from "../story/placeholders";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
@@ -126,18 +126,12 @@ export const defaultFields = (book: Book): IdentityValue[] =>
 
 /** Under these names players say who they are. */
 const identityKeys = new Set([...nameKeys, "identity"]);
-const unsafeKeys = new Set(["__proto__", "prototype", "constructor"]);
-const MOST_INPUTS = 128;
-const KEY_LENGTH = 128;
-const VALUE_LENGTH = 4000;
 
 /** Writes what the player says of themselves into the save. What matches no field of the book gets one of its own. */
 export function updateInputs(save: Save, inputs: unknown): void {
   if (!isRecord(inputs)) return;
   const fields = new Map((save.identityFields ?? []).map(field => [field.id ?? field.label, { ...field }]));
-  for (const [key, given] of Object.entries(inputs).slice(0, MOST_INPUTS)) {
-    const value = startOf(inputText(given).trim(), VALUE_LENGTH);
-    if (!key || key.length > KEY_LENGTH || unsafeKeys.has(key) || !value) continue;
+  for (const [key, value] of fieldValues(inputs)) {
     const field = save.book.identityFields?.find(one => [one.id, one.sourceKey, one.label].includes(key));
     const id = field?.id ?? key;
     fields.set(id, { id, label: field?.label ?? key, value });
@@ -188,11 +182,6 @@ export function filledOpening(save: Save, text: string): string {
   return readableOpening(opening?.text ?? "", save.book, save.identityFields);
 }
 
-const inputText = (value: unknown): string =>
-  Array.isArray(value)
-    ? value.filter(one => typeof one === "string" || Number.isFinite(one)).join("、")
-    : textOf(value);
-
 /** What the player says of themselves in lines such as "姓名：林舟". */
 export function fieldsFromQuery(
   text: string,
@@ -200,9 +189,9 @@ export function fieldsFromQuery(
 ): Record<string, string> {
   const known = new Set([...nameKeys, ...identityFields.map(({ id, label }) => id ?? label)]);
   for (const { id, label, sourceKey } of book.identityFields ?? [])
-    for (const key of [id, label, sourceKey]) if (key && !unsafeKeys.has(key)) known.add(key);
+    for (const key of [id, label, sourceKey]) if (key && !isReserved(key)) known.add(key);
   const found = new Map<string, string>();
-  for (const line of text.split("\n", MOST_INPUTS)) {
+  for (const line of text.split("\n", MOST_FIELDS)) {
     const [, key, value] = /^([^：:\r]{1,128})[：:]\s*([^\r]{1,4000})$/.exec(line) ?? [];
     if (key && value && known.has(key)) found.set(key, value);
   }

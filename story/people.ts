@@ -1,9 +1,10 @@
 import type { Bond, Book, Character, Save, Turn, WorldEntry } from "../contract/library";
-import { textOf } from "../contract/loose-values";
+import { isRecord, isReserved, textOf } from "../contract/loose-values";
 import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
 import { surnameOf } from "./person-names";
 import { templateFiller } from "./placeholders";
+import { startOf } from "./plain-text";
 
 /** Everybody whom a save knows: the cast of its book, then those whom the reader registered. */
 export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "localCharacters">): Character[] => [
@@ -13,6 +14,23 @@ export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "lo
 
 /** How works call the field in which players give their name. */
 export const nameKeys = ["name", "playerName", "player_name", "名字", "姓名"];
+
+/** So much of a form is read. */
+export const MOST_FIELDS = 128;
+
+/** The values of a form as texts, without what is empty, too much, or named like a part of the language. */
+export function fieldValues(raw: unknown): Map<string, string> {
+  const fields = new Map<string, string>();
+  if (!isRecord(raw)) return fields;
+  for (const [key, value] of Object.entries(raw).slice(0, MOST_FIELDS)) {
+    if (!key || key.length > 128 || isReserved(key)) continue;
+    const text = Array.isArray(value)
+      ? value.filter(item => typeof item === "string" || typeof item === "number").join("、")
+      : textOf(value);
+    if (text.trim()) fields.set(key, startOf(text.trim(), 4000));
+  }
+  return fields;
+}
 
 /** What the player said of themselves, under every name by which an author may call it. */
 function identityInputs(save: Save): Map<string, string> {

@@ -1,3 +1,4 @@
+import { isReserved } from "../../contract/loose-values";
 import type { SchemeRequest } from "../platform/types";
 
 /** The body of a page's request as a value: JSON, or a form whose files have become data addresses. */
@@ -14,7 +15,7 @@ async function readForm(bytes: Buffer, type: string): Promise<Record<string, unk
   const fields = new Map<string, unknown>();
   const form = await new Response(new Uint8Array(bytes), { headers: { "content-type": type } }).formData();
   for (const [name, value] of form) {
-    if (["__proto__", "constructor", "prototype"].includes(name)) continue;
+    if (isReserved(name)) continue;
     fields.set(name, typeof value === "string" ? value : await readFile(value));
   }
   return Object.fromEntries(fields);

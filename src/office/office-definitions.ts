@@ -1,4 +1,4 @@
-import { isRecord } from "../../contract/loose-values";
+import { isRecord, isReserved } from "../../contract/loose-values";
 import type { BotDefinition, MaterialPlugin, OfficeBot, PluginDefinition, PluginKind } from "../../contract/office";
 import { expectText, isTableKind, kinds } from "./office-store";
 
@@ -57,9 +57,7 @@ function readKeywords(value: unknown): string[] {
 }
 
 const isPackageId = (value: unknown): value is string =>
-  typeof value === "string" &&
-  /^[A-Za-z0-9_-]{1,64}$/.test(value) &&
-  !["constructor", "prototype", "__proto__"].includes(value);
+  typeof value === "string" && /^[A-Za-z0-9_-]{1,64}$/.test(value) && !isReserved(value);
 
 /** The definition under which an installed plugin travels. */
 export const portablePlugin = (plugin: MaterialPlugin): PluginDefinition =>
