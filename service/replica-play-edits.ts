@@ -1,8 +1,8 @@
 import type { Save, Turn } from "../contract/library";
 import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import type { Conversation, EditAnswer } from "../contract/play";
-import { branchMemory, memoryOf, withoutNotes } from "../story/replica-memory";
-import { branchFrom, stamp } from "../story/world-engine";
+import { memoryOf, withoutNotes } from "../story/replica-memory";
+import { branchFrom, forgetLater, stamp } from "../story/world-engine";
 import { tellingOf } from "../story/world-scene";
 import { type FoundMessage, messageId, replyText, sentText } from "./replica-play-data";
 import {
@@ -184,7 +184,5 @@ function makePending(branch: Save, turn: Turn, before: Turn): void {
     kind: "pending",
   } satisfies Partial<Turn>);
   for (const name of ["replyMedia", "relationshipEvents", "replicaModel"] as const) delete turn[name];
-  const metIds = new Set(branch.turns.flatMap(({ encounters }) => encounters));
-  branch.localCharacters &&= branch.localCharacters.filter(({ id }) => metIds.has(id));
-  branchMemory(branch);
+  forgetLater(branch);
 }

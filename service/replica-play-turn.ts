@@ -19,8 +19,8 @@ import { clamp, memoryRounds, type StoryPreferences } from "../story/narrator";
 import { offlineRetelling } from "../story/offline-retell";
 import { playerNameIn } from "../story/people";
 import { startOf } from "../story/plain-text";
-import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
-import { advance, extend, generateStory, stamp } from "../story/world-engine";
+import { memoryOf, recordedMemory } from "../story/replica-memory";
+import { advance, extend, forgetLater, generateStory, stamp } from "../story/world-engine";
 import { choiceNumber, isGenerated, latestTurn } from "../story/world-scene";
 import {
   canRefreshReply,
@@ -310,9 +310,7 @@ function restoreEarlierContext(working: Save, target: Turn): void {
   }
   updateInputs(working, known ? known.replicaInputs : fieldsFromQuery(sentText(turns[1] ?? target), working));
   if (known) working.identity = target.replicaIdentity || known.replicaIdentity || playerNameIn(working);
-  const metIds = new Set(turns.flatMap(({ encounters }) => encounters));
-  working.localCharacters &&= working.localCharacters.filter(({ id }) => metIds.has(id));
-  branchMemory(working);
+  forgetLater(working);
 }
 
 function readImages(images: unknown): string[] {

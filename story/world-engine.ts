@@ -177,25 +177,29 @@ export function branchFrom(save: Save, turnId: string, name: string): Save {
   const branch = cloneTree({ ...save, turns: save.turns.slice(0, index + 1) });
   dropUnfinishedTalk(branch);
   const keptIds = new Set(branch.turns.map(({ id }) => id));
-  const metIds = new Set(branch.turns.flatMap(({ encounters }) => encounters));
-  const now = stamp();
   branch.id = uid();
   branch.name = name;
   branch.parent = { saveId: save.id, turnId, name: save.name };
   delete branch.responseDraft;
   delete branch.handwritten;
-  branch.localCharacters &&= branch.localCharacters.filter(({ id }) => metIds.has(id));
   branch.checkpoints = (branch.checkpoints ?? []).filter(checkpoint => keptIds.has(checkpoint.turnId));
   branch.widgetStates &&= Object.fromEntries(
     Object.entries(branch.widgetStates).filter(
       ([key]) => key === "opening" || keptIds.has(key.slice(0, key.lastIndexOf(":"))),
     ),
   );
-  branch.createdAt = branch.updatedAt = now;
+  branch.createdAt = branch.updatedAt = stamp();
   branch.input = "";
   branch.archived = false;
-  branchMemory(branch);
+  forgetLater(branch);
   return branch;
+}
+
+/** A save that has lost its last turns knows neither the people met in them nor what was noted of them. */
+export function forgetLater(save: Save): void {
+  const metIds = new Set(save.turns.flatMap(({ encounters }) => encounters));
+  save.localCharacters &&= save.localCharacters.filter(({ id }) => metIds.has(id));
+  branchMemory(save);
 }
 
 /** Takes out of a copy what has been begun in the conversation and belongs to the save alone. */
