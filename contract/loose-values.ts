@@ -10,6 +10,9 @@ export const isRecord = (value: unknown): value is Fields =>
 
 export const isRecords = (value: unknown): value is Fields[] => Array.isArray(value) && value.every(isRecord);
 
+/** The members of a loose value; none where it is no record. */
+export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
+
 /** The records of a loose list; none where it isn't one. */
 export const recordsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 

@@ -1,4 +1,4 @@
-import { isRecord, numberOf } from "./loose-values";
+import { fieldsOf, isRecord, numberOf } from "./loose-values";
 
 /** What can be switched, as it stands until a reader does. */
 const usual = {
@@ -52,7 +52,7 @@ export interface ReaderPatch extends ReaderChange {
 
 /** A record from the host holds only what was ever changed. */
 export function readReaderSettings(stored: unknown): ReaderSettings {
-  const record = isRecord(stored) ? stored : {};
+  const record = fieldsOf(stored);
   const { opacity, css, commands } = record;
   const switches = { ...usual };
   for (const name of readerSwitches) if (typeof record[name] === "boolean") switches[name] = record[name];

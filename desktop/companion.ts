@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { CompanionJob, CompanionProfile } from "../contract/bridge";
 import { channels } from "../contract/channels";
+import { fieldsOf } from "../contract/loose-values";
 import type { ChannelRegistry } from "./channels";
 import type { MainWindow } from "./main-window";
 import { askForMicrophone } from "./microphone-question";
@@ -144,7 +145,7 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
   ipc.handle("companion:open", (_request, next) => open(readProfile(next)));
   ipc.handle("companion:tell", (_request, next) => tell(readProfile(next)));
   ipc.handle("companion:done", (_request, reply) => {
-    const { id, value, error } = (reply ?? {}) as { id?: unknown; value?: unknown; error?: unknown };
+    const { id, value, error } = fieldsOf(reply);
     const running = job;
     // The answer of a stopped job comes late and belongs to nobody.
     if (!running || id !== running.id) return;
@@ -181,7 +182,7 @@ function checkClip(input: unknown): void {
 }
 
 function checkTaskForJob(input: unknown): void {
-  const { jobId, goal } = (input ?? {}) as { jobId?: unknown; goal?: unknown };
+  const { jobId, goal } = fieldsOf(input);
   const isPost = typeof jobId === "string" && jobId !== "" && jobId.length <= 100;
   const isGoal = typeof goal === "string" && goal.trim() !== "" && goal.length <= 6000;
   if (!isPost || !isGoal) throw new Error("请选择岗位并填写任务。");

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { DataSpace, LoadedLibrary } from "../contract/bridge";
 import type { Book } from "../contract/library";
 import { type CommonGround, OUT_OF_STEP } from "../contract/library-changes";
+import { fieldsOf } from "../contract/loose-values";
 import { keyId } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
 import { readTextFile, selectOpen, selectSave, writeWholeFile } from "./files";
@@ -53,11 +54,11 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
     return desktop.openFolder(folder);
   });
   ipc.handle("file:open", async (_request, question) => {
-    const path = await selectOpen(desktop, readRecord(question).extensions);
+    const path = await selectOpen(desktop, fieldsOf(question).extensions);
     return path && readTextFile(path);
   });
   ipc.handle("file:save", async (_request, file) => {
-    const { name, text, extensions } = readRecord(file);
+    const { name, text, extensions } = fieldsOf(file);
     const path = await selectSave(desktop, name, extensions);
     if (path) await writeWholeFile(path, String(text ?? ""));
     return path;
@@ -84,15 +85,11 @@ function hasKey(library: LibraryStore, id: string, baseUrl: string): boolean {
 }
 
 function readCommonGround(value: unknown): CommonGround {
-  const { revision, texts } = readRecord(value);
-  const isCommon =
-    typeof revision === "string" && Object.values(readRecord(texts)).every(one => typeof one === "string");
+  const { revision, texts } = fieldsOf(value);
+  const isCommon = typeof revision === "string" && Object.values(fieldsOf(texts)).every(one => typeof one === "string");
   if (!isCommon) throw new Error(OUT_OF_STEP);
-  return { revision, texts: readRecord(texts) as Record<string, string> };
+  return { revision, texts: fieldsOf(texts) as Record<string, string> };
 }
-
-const readRecord = (value: unknown): Record<string, unknown> =>
-  typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 
 const readZoom = (factor: unknown): number => Math.min(Math.max(Number(factor) || 1, 0.85), 1.4);
 

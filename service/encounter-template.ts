@@ -1,5 +1,5 @@
 import type { Draft } from "../contract/library";
-import { type Fields, isRecord, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, textOf } from "../contract/loose-values";
 import { newDraft } from "../story/author-model";
 import { startOf } from "../story/plain-text";
 
@@ -7,14 +7,14 @@ const COMPANION = "companion";
 
 /** A small world in which the player meets one person, in one of two ways. */
 export function encounterDraft(input: unknown): Draft {
-  const form = isRecord(input) ? input : {};
+  const form = fieldsOf(input);
   const title = read(form, "title", "作品名", 50);
   const name = read(form, "name", "人物姓名", 40);
   const description = read(form, "description", "公开人物设定", 500);
   const opening = read(form, "opening", "开场", 2000);
   if (!Array.isArray(form.branches) || form.branches.length !== 2) throw new Error("请填写两种选择及其后果。");
   const branches = form.branches.map(value => {
-    const branch = isRecord(value) ? value : {};
+    const branch = fieldsOf(value);
     return { label: read(branch, "label", "选项", 80), text: read(branch, "text", "共同经历", 2000) };
   });
   if (["label", "text"].some(key => new Set(branches.map(branch => branch[key as "label"])).size === 1))

@@ -4,7 +4,7 @@ import { cloneTree } from "../contract/clone-tree";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { Book, PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
-import { type Fields, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import { type MediaAnswer, STYLE_OF_WORK } from "../contract/play";
 import type { Writes } from "../kit/page-context";
@@ -168,7 +168,7 @@ async function extractPeople({ ctx, found, scene, signal }: ReplyRequest): Promi
 function readPeople(people: unknown): ScenePerson[] {
   if (!Array.isArray(people) || people.length > MOST_PEOPLE_AT_ONCE) throw new Error("单次最多选择 12 个人物。");
   return people.map(one => {
-    const { name, appearance }: Fields = isRecord(one) ? one : {};
+    const { name, appearance } = fieldsOf(one);
     const person = { name: shortText(name, 80), appearance: shortText(appearance, 1200) };
     if (!person.name) throw new Error("请填写人物姓名。");
     return person;

@@ -2,7 +2,7 @@ import { cloneTree } from "../contract/clone-tree";
 import { compactJson } from "../contract/compact-json";
 import { mediumType } from "../contract/guest";
 import type { ArchiveItem, Book, Character, Checkpoint, IdentityValue, Save, Turn } from "../contract/library";
-import { type Fields, isFlagValue, isRecord, recordsOf, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, isFlagValue, isRecord, recordsOf, textOf } from "../contract/loose-values";
 import type { ConversationCode, TranscriptPreview } from "../contract/play";
 import { withEmbeddedMedia } from "../story/embedded-media";
 import { parseJsonFile } from "../story/json-file";
@@ -104,8 +104,7 @@ function decode(code: string): Fields {
     let end = text.length;
     while (text[end - 1] === "=") end--;
     const bytes = base64Decoder()(text.slice(0, end).padEnd(Math.ceil(end / 4) * 4, "="));
-    const value = parseJsonFile(new TextDecoder().decode(bytes), INVALID);
-    return isRecord(value) ? value : {};
+    return fieldsOf(parseJsonFile(new TextDecoder().decode(bytes), INVALID));
   } catch (cause) {
     throw new Error(INVALID, { cause });
   }
@@ -207,7 +206,7 @@ const markNames = [
 
 /** One wrong member would break the conversation for good, so only what is known and well formed comes in. */
 function readTurn(value: unknown): Turn {
-  const given: Fields = isRecord(value) ? value : {};
+  const given = fieldsOf(value);
   const { id, nodeId, title, action, text, flags, encounters, createdAt } = given;
   const areTexts = [nodeId, title, action, text, createdAt].every(isText);
   if (!isId(id) || !areTexts || !isRecord(flags) || !Array.isArray(encounters) || !encounters.every(isText))

@@ -10,7 +10,7 @@ import type {
   Turn,
   WorldHit,
 } from "../contract/library";
-import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, numberOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import { paramNames } from "../contract/model-params";
 import type { ChatEvent, RefreshEnd, SaveMemory, TurnEnd } from "../contract/play";
@@ -53,7 +53,7 @@ export async function chat(
   request: Pick<ServiceRequest, "body" | "onEvent" | "signal">,
   session: GuestPage,
 ): Promise<object> {
-  const body = isRecord(request.body) ? request.body : {};
+  const body = fieldsOf(request.body);
   const send: (event: ChatEvent) => void = request.onEvent;
   const save = chosenSave(scope, body.conversation_id);
   const known = findRepeated(save, body);
@@ -170,7 +170,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   if (!isSeen(save, action, body)) throw new Error(MOVED_ON);
 
   const working = contextBefore(save, index);
-  const inputs = isRecord(body.inputs) ? body.inputs : {};
+  const inputs = fieldsOf(body.inputs);
   if (save.replicaIntro === false) introduce(working, { ...fieldsFromQuery(action, working), ...inputs });
   // Whoever corrects the first action may correct there who they are.
   else if (index === 1 && editedQuery !== undefined) introduce(working, inputs);
@@ -413,7 +413,7 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
 }
 
 function preferencesOf({ book, playOptions }: Save, body: Fields): StoryPreferences {
-  const given = isRecord(body.params) ? body.params : {};
+  const given = fieldsOf(body.params);
   const params = [...paramNames, "context"].flatMap(name =>
     Number.isFinite(given[name]) ? [[name, given[name]]] : [],
   );

@@ -1,5 +1,5 @@
 import type { Save } from "../contract/library";
-import { type Fields, isRecord, numberOf, recordsOf, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../contract/loose-values";
 import type {
   ConfigAnswer,
   Conversation,
@@ -141,7 +141,7 @@ const patterns: [path: RegExp, routes: Routes][] = [
 export async function playRequest(ctx: PlayContext, request: ServiceRequest, session: GuestPage): Promise<unknown> {
   const { path, query, body } = request;
   const method = request.method.toUpperCase();
-  const data = method === "GET" ? query : isRecord(body) ? body : {};
+  const data = method === "GET" ? query : fieldsOf(body);
   if (method === "GET" && path === "/system/models") return { models: modelOffers(ctx) };
   if (method === "GET" && path === "/apps/free-chat-info") return freeQuota;
   if (path === "/archives/comments") return undefined;

@@ -2,7 +2,7 @@ import type { DesktopBridge, ReplicaRequest } from "../contract/bridge";
 import { nameOfStoredMedium, storedMediaIn } from "../contract/guest";
 import { appearanceOf, type Settings } from "../contract/library";
 import type { Told } from "../contract/library-changes";
-import { isRecord, isWhole } from "../contract/loose-values";
+import { fieldsOf, isRecord, isWhole } from "../contract/loose-values";
 import { failureText, showFailure } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
 import { isCharacterCard } from "../story/book-kind";
@@ -272,8 +272,8 @@ const preferencesIn = ({ sitePlayerPrefs }: Settings): PlayerPreferences =>
   (sitePlayerPrefs as PlayerPreferences | undefined) ?? { font_size: 2, prefs: {} };
 
 function changePreferences({ db, writes }: ServiceContext, body: unknown): Promise<PlayerPreferences> {
-  const { font_size, prefs } = isRecord(body) ? body : {};
-  const wanted = isRecord(prefs) ? prefs : {};
+  const { font_size, prefs } = fieldsOf(body);
+  const wanted = fieldsOf(prefs);
   return writes.turn(async writes => {
     const stored = preferencesIn(db.settings);
     const next: PlayerPreferences = {

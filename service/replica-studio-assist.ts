@@ -2,7 +2,7 @@ import type { ModelMessage } from "../contract/bridge";
 import { cutText, inAnyRoom, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { idOfRoute } from "../contract/guest";
 import type { Book, Settings } from "../contract/library";
-import { type Fields, isFilledText, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, isFilledText, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import { toldApart } from "../contract/site-config";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
 import { isCharacterCard } from "../story/book-kind";
@@ -91,7 +91,7 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
 
   const update: Fields = {};
   const wanted = memberNamed(field);
-  for (const [name, value] of Object.entries(isRecord(parsed?.update) ? parsed.update : {})) {
+  for (const [name, value] of Object.entries(fieldsOf(parsed?.update))) {
     const member = memberNamed(name);
     const isWanted = field === "all" || member === wanted || (field === "form" && member === "pre_chat_form");
     if (isWanted && changeable.has(member)) update[member] = value;
@@ -204,7 +204,7 @@ export function tellWork(work: Fields, field: string, asked = "", room = Infinit
 
 /** Only what the model writes about. What can be long comes last, or it would push out the rest. */
 function referenceOf({ db }: Context, { current, context, app_id }: Fields): Fields {
-  const source = isRecord(current) ? current : isRecord(context) ? context : {};
+  const source = isRecord(current) ? current : fieldsOf(context);
   const { knowledge, world, form_html, ...texts } = pick(source, [
     "lang",
     ...labels.keys(),

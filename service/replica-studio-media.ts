@@ -1,7 +1,7 @@
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { nameOfStoredMedium } from "../contract/guest";
 import type { Book, Settings } from "../contract/library";
-import { type Fields, isRecord, isRecords, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, isRecords, textOf } from "../contract/loose-values";
 import type { LibraryImage, PlayDay, StudioVoice, UploadAnswer } from "../contract/studio";
 import { unixNow } from "../contract/unix-time";
 import { systemVoices } from "../kit/system-voices";
@@ -104,7 +104,7 @@ export async function upload(
   body: Fields,
   mustBeImage: boolean,
 ): Promise<UploadAnswer> {
-  const file = isRecord(body.file) ? body.file : {};
+  const file = fieldsOf(body.file);
   const given = textOf(body.data_url || file.data);
   const medium = readDataAddress(await withEmbeddedMedia(given, loadMedium));
   if (mustBeImage && !medium?.type.startsWith("image/")) throw new Error("请选择图片文件。");

@@ -1,6 +1,6 @@
 import { cloneTree } from "../contract/clone-tree";
 import type { Draft, IdentityValue, Save } from "../contract/library";
-import { type Fields, isRecord, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, textOf } from "../contract/loose-values";
 import type { PreviewEvent } from "../contract/studio";
 import { failureText } from "../kit/failures";
 import { generateSiteStory } from "../story/site-story";
@@ -15,7 +15,7 @@ type Send = (event: PreviewEvent) => void;
 
 /** Plays one turn of a draft in a save that nobody keeps. */
 export async function preview(ctx: Context, draft: Draft, { body, signal, onEvent }: ServiceRequest): Promise<object> {
-  const fields = isRecord(body) ? body : {};
+  const fields = fieldsOf(body);
   const message = textOf(fields.test_message);
   if (!message.trim()) throw new Error("请输入测试消息。");
   const send: Send = onEvent;
@@ -39,7 +39,7 @@ export async function preview(ctx: Context, draft: Draft, { body, signal, onEven
 
 function trialSave(draft: Draft, given: unknown): Save {
   const book = { ...cloneTree(draft.book), siteConfig: originalConfig(draft.book) };
-  const inputs = isRecord(given) ? given : {};
+  const inputs = fieldsOf(given);
   const identityFields = (book.identityFields ?? []).map(
     ({ id, sourceKey = "", label, defaultValue }): IdentityValue => {
       const value = [inputs[sourceKey], inputs[id], defaultValue].map(textOf).find(Boolean) ?? "";
@@ -61,7 +61,7 @@ async function playTurn(
   const hasChoices = save.book.nodes.some(node => node.choices.length > 0);
   const chosen = hasChoices ? localAction(save, message) : undefined;
   if (chosen) return advance(save, chosen).text;
-  return generateSiteStory(save, message, isRecord(params) ? params : {}, {
+  return generateSiteStory(save, message, fieldsOf(params), {
     chat: ctx.api.chat,
     connectionId: model_name ? connection(ctx, { model_name, ...choice }) : undefined,
     connections: ctx.db.settings.connections,

@@ -1,6 +1,6 @@
 import { cloneTree } from "../contract/clone-tree";
 import { idOfRoute } from "../contract/guest";
-import { type Fields, isRecord, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, textOf } from "../contract/loose-values";
 import type { CatalogueWork, WorldPackage } from "../contract/studio";
 import { unixNow } from "../contract/unix-time";
 import { portableWorld } from "../story/author-model";
@@ -34,7 +34,7 @@ export async function studioRequest(
   session: GuestPage,
 ): Promise<unknown> {
   const { method, path, signal } = request;
-  const body = isRecord(request.body) ? request.body : {};
+  const body = fieldsOf(request.body);
   switch (`${method} ${path}`) {
     case "GET /explore/tag-groups":
       return { items: tagGroups(ctx) };

@@ -1,5 +1,5 @@
 import type { Library, Save, Settings } from "../contract/library";
-import { type Fields, isRecord } from "../contract/loose-values";
+import { type Fields, fieldsOf, isRecord } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../contract/novel";
 import type { PageApi } from "../kit/page-context";
@@ -91,7 +91,7 @@ async function answer(
   data: unknown,
   signal: AbortSignal | undefined,
 ): Promise<unknown> {
-  const fields = isRecord(data) ? data : {};
+  const fields = fieldsOf(data);
   const { action } = fields;
   if (action === "stop") {
     stopPolishing(owner, fields.job);
@@ -206,7 +206,7 @@ function withEdits(novel: Novel, images: Illustrations, { title: name, chapters,
 }
 
 function withEditedText({ id, turnIds }: NovelChapter, edited: unknown): NovelChapter {
-  const { id: sentId, turnIds: sentTurns, title, text }: Fields = isRecord(edited) ? edited : {};
+  const { id: sentId, turnIds: sentTurns, title, text } = fieldsOf(edited);
   const isSame =
     sentId === id &&
     Array.isArray(sentTurns) &&

@@ -1,5 +1,5 @@
 import type { Character, Draft } from "../contract/library";
-import { isRecord, textOf } from "../contract/loose-values";
+import { fieldsOf, isRecord, textOf } from "../contract/loose-values";
 import { newDraft } from "./author-model";
 import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
@@ -43,7 +43,7 @@ export function importCardConfig(text: unknown): Draft {
   if (!isCard) throw new Error(NO_CARD);
   const { book } = draftOfConfig({ ...source, char_card: false, catalogKind: "world" });
 
-  const config = isRecord(source.config) ? source.config : {};
+  const config = fieldsOf(source.config);
   const description = textOf(config.pre_prompt) || textOf(source.description) || book.summary || "";
   const avatar = source.char_avatar || config.char_avatar;
   const card = newCard();

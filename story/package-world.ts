@@ -4,6 +4,7 @@ import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { Book } from "../contract/library";
 import {
   type Fields,
+  fieldsOf,
   haveDistinctIds,
   isFilledText,
   isFlagValue,
@@ -158,7 +159,7 @@ function publicNode(value: unknown): Fields {
   const node = pick(value, ["id", "title", "text", "encounters", "ending", "media", "narration"]);
   if (isRecord(node.narration)) node.narration = node.narration.mode;
   if (node.narration === null || node.narration === undefined) delete node.narration;
-  node.choices = listOf(isRecord(value) && value.choices).map(publicChoice);
+  node.choices = listOf(fieldsOf(value).choices).map(publicChoice);
   return node;
 }
 

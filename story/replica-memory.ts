@@ -1,6 +1,6 @@
 import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import type { MemoryRecord, Save, Turn } from "../contract/library";
-import { isRecord, numberOf, textOf } from "../contract/loose-values";
+import { fieldsOf, numberOf, textOf } from "../contract/loose-values";
 import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
 import { peopleIn, personOfCard, playerOf } from "./people";
@@ -139,7 +139,7 @@ export async function improveMemory(
 }
 
 function readMemory(save: Save, stored: unknown): SaveMemory {
-  const memory = isRecord(stored) ? stored : {};
+  const memory = fieldsOf(stored);
   return {
     conversation_id: save.id,
     summary: startOf(textOf(memory.summary), longestMemory.summary),

@@ -1,5 +1,5 @@
 import type { Book, Draft, IdentityField, SiteConfig } from "../contract/library";
-import { type Fields, isRecord, recordsOf, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../contract/loose-values";
 import { newDraft, updateMedia } from "./author-model";
 import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
@@ -113,7 +113,7 @@ export function openingText(config: SiteConfig, { summary = "" }: Pick<Book, "su
  * before, whose fields go when their row has gone. The studio shows a native story's own fields as rows under their ids.
  */
 export function syncSiteIdentity(book: Book, previous: string[] = []): void {
-  const form = isRecord(book.siteConfig) ? book.siteConfig.pre_chat_form : undefined;
+  const form = fieldsOf(book.siteConfig).pre_chat_form;
   const rows = recordsOf(form).filter(row => textOf(row.key) && textOf(row.label).trim());
   const managed = new Set([...previous, ...rows.map(row => textOf(row.key))]);
   const fields = book.identityFields ?? [];

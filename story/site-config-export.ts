@@ -1,5 +1,5 @@
 import type { Draft } from "../contract/library";
-import { isRecord, textOf } from "../contract/loose-values";
+import { fieldsOf, textOf } from "../contract/loose-values";
 import { storySettings } from "./site-config-draft";
 import { publicSiteConfig } from "./site-config-schema";
 
@@ -19,7 +19,7 @@ interface ConfigFile {
 }
 
 export function exportSiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): ConfigFile {
-  const config = publicSiteConfig(isRecord(book.siteConfig) ? book.siteConfig : {});
+  const config = publicSiteConfig(fieldsOf(book.siteConfig));
   for (const [key, value] of Object.entries(storySettings(book))) config[key] ??= value;
   const motionCover = book.assets?.find(asset => asset.id === book.motionCover);
   return {

@@ -15,7 +15,7 @@ import type {
   StoryNode,
   Turn,
 } from "../contract/library";
-import { type Fields, isRecord } from "../contract/loose-values";
+import { type Fields, fieldsOf, isRecord } from "../contract/loose-values";
 import type { GuestScenes, SharedScene } from "../contract/play";
 import { isScene, knownLetters, LONGEST_MEMORY, recall, tellMemories, tellTimes } from "./bond-memory";
 import { foreignLanguage, narratorMessages, type StoryPreferences, type TellingOptions, toldLore } from "./narrator";
@@ -119,7 +119,7 @@ export function readEffects(effects: unknown): { set: Fields; add: Fields } {
   const { set, add } = effects;
   // Older books write the values to set without a member around them.
   if (set === undefined && add === undefined) return { set: effects, add: {} };
-  return { set: isRecord(set) ? set : {}, add: isRecord(add) ? add : {} };
+  return { set: fieldsOf(set), add: fieldsOf(add) };
 }
 
 /** Appends what came of a free action. A save that has moved on since `expectedTurnId` refuses it. */

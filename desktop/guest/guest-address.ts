@@ -1,5 +1,5 @@
 import { GUEST_ORIGIN, idOfRoute, isGuestPage, playRouteId } from "../../contract/guest";
-import { isRecord } from "../../contract/loose-values";
+import { fieldsOf } from "../../contract/loose-values";
 import { sha256 } from "../sha256";
 import type { Guest } from "./relay";
 
@@ -43,7 +43,7 @@ export const isSitePage = (url: URL): boolean => isSite(url) && isGuestPage(url.
 
 /** What the main window asks for. */
 export function readInput(input: unknown): [route: string, given: SessionInfo] {
-  const { kind, editorId, bookId, saveId } = isRecord(input) ? input : {};
+  const { kind, editorId, bookId, saveId } = fieldsOf(input);
   if (kind === "studio") {
     if (editorId === undefined) return ["/studio", {}];
     if (typeof editorId !== "string" || !/^(?!\.\.?$)[\w.-]{1,1024}$/.test(editorId))

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { channels } from "../../contract/channels";
 import { GUEST_ORIGIN } from "../../contract/guest";
-import { isRecord } from "../../contract/loose-values";
+import { fieldsOf } from "../../contract/loose-values";
 import { saveDownload } from "../downloads";
 import type { MainWindow } from "../main-window";
 import type { AppWindow, Desktop, Platform } from "../platform/types";
@@ -40,7 +40,7 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
 
   ipc.handle("replica:reply", (_request, reply) => relay.complete(reply));
   ipc.handle("replica:tell", (_request, news) => {
-    const { windowId, told } = isRecord(news) ? news : {};
+    const { windowId, told } = fieldsOf(news);
     for (const { site, window } of guests) if (site.guest.id === windowId) window.tell("replica:told", told);
   });
   ipc.handle("replica:open", ({ window }, input) => open(...readInput(input), window));

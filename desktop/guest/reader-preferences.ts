@@ -1,6 +1,6 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isFilledText, isRecord, isText, isWhole } from "../../contract/loose-values";
+import { fieldsOf, isFilledText, isRecord, isText, isWhole } from "../../contract/loose-values";
 import { LONGEST_READER_CSS, type ReaderSettings, readerSwitches } from "../../contract/reader-settings";
 import { atomicWrite } from "../atomic-write";
 import { sha256 } from "../sha256";
@@ -59,7 +59,7 @@ function changeCommands(commands: Commands, { put, remove }: Record<string, unkn
   const id = commandId({ put, remove });
   if (typeof id !== "string" || !/^[\w-]{1,80}$/.test(id)) throw new Error("无效的指令编号。");
   if (put === undefined) return commands.filter(command => command.id !== id);
-  const { name, text } = isRecord(put) ? put : {};
+  const { name, text } = fieldsOf(put);
   if (!isFilledText(name, 40) || !isFilledText(text, 5000)) throw new Error("指令名称或内容超出限制。");
   if (commands.some(command => command.name === name && command.id !== id)) throw new Error("这部作品已有同名指令。");
   const command = { id, name, text };
@@ -67,7 +67,7 @@ function changeCommands(commands: Commands, { put, remove }: Record<string, unkn
   return isKnown ? commands.map(one => (one.id === id ? command : one)) : [...commands, command];
 }
 
-const commandId = ({ put, remove }: Record<string, unknown>): unknown => (isRecord(put) && put.id) || remove;
+const commandId = ({ put, remove }: Record<string, unknown>): unknown => fieldsOf(put).id || remove;
 
 /**
  * The fields of a change that are newer than what the window has seen of the same page: its requests can overtake one

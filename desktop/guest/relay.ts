@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { PassThrough } from "node:stream";
 import type { ReplicaRequest } from "../../contract/bridge";
 import { isStreamed, type StreamEvent } from "../../contract/guest";
-import { isRecord } from "../../contract/loose-values";
+import { fieldsOf } from "../../contract/loose-values";
 import type { SchemeReply } from "../platform/types";
 import { failure, success } from "./envelope";
 
@@ -90,7 +90,7 @@ export function createRelay(tell: (channel: string, payload: unknown) => void): 
       return answer;
     },
     complete(reply) {
-      const { id, event, data, error, status, media } = isRecord(reply) ? reply : {};
+      const { id, event, data, error, status, media } = fieldsOf(reply);
       const request = typeof id === "string" ? pending.get(id) : undefined;
       if (typeof id !== "string" || !request) return;
       if (Array.isArray(media)) for (const name of media) if (typeof name === "string") request.guest.media.add(name);

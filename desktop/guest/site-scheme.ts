@@ -1,7 +1,7 @@
 import { basename, extname, join } from "node:path";
 import type { ReplicaRequest } from "../../contract/bridge";
 import { idOfRoute, isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolicy } from "../../contract/guest";
-import { isRecord, isWhole, textOf } from "../../contract/loose-values";
+import { fieldsOf, isRecord, isWhole, textOf } from "../../contract/loose-values";
 import { mediaPath } from "../../contract/media-path";
 import { fileReply, isPlainPath } from "../file-reply";
 import { fileTypes } from "../file-types";
@@ -63,7 +63,7 @@ export function serveSite({ appRoot, dataFolder, relay, settingsOf, storedMedia 
     if (method === "GET") return json(await settingsOf(book));
     if (method !== "PATCH") return failure(405, "不支持的请求。");
     const change: unknown = JSON.parse((await body(MAX_SETTINGS_BYTES)).toString());
-    const { client, order } = isRecord(change) ? change : {};
+    const { client, order } = fieldsOf(change);
     const isPage = typeof client === "string" && /^[\da-f-]{36}$/i.test(client);
     if (!isRecord(change) || !isPage || !isWhole(order, 1, Number.MAX_SAFE_INTEGER))
       return failure(400, "阅读设置版本无效。");
@@ -118,7 +118,7 @@ export function serveSite({ appRoot, dataFolder, relay, settingsOf, storedMedia 
     try {
       return await answer(request);
     } catch (error) {
-      return failure(isRecord(error) && error.status === 413 ? 413 : 400, "请求无法处理。");
+      return failure(fieldsOf(error).status === 413 ? 413 : 400, "请求无法处理。");
     }
   };
   return handler;

@@ -8,7 +8,7 @@ import { cloneTree } from "../../contract/clone-tree";
 import { compactJson } from "../../contract/compact-json";
 import type { Book, Library, OfficeStore } from "../../contract/library";
 import { validate } from "../../contract/library-check";
-import { isRecord, isRecords } from "../../contract/loose-values";
+import { fieldsOf, isRecord, isRecords } from "../../contract/loose-values";
 import { atomicWritePieces, removeRemains } from "../atomic-write";
 import type { ChannelRegistry } from "../channels";
 import { limitedBytes, selectOpen, selectSave } from "../files";
@@ -56,12 +56,10 @@ interface BackupParts {
 
 export function registerBackups({ ipc, ...parts }: BackupParts & { ipc: ChannelRegistry }): void {
   const backups = createBackups(parts);
-  ipc.handle("backup:export", (_request, scope) => backups.export(readScope(scope)));
+  ipc.handle("backup:export", (_request, scope) => backups.export(fieldsOf(scope)));
   ipc.handle("backup:preview", (_request, isPoint) => backups.preview(isPoint === true));
   ipc.handle("backup:restore", (_request, token) => backups.restore(token));
 }
-
-const readScope = (scope: unknown): BackupScope => (isRecord(scope) ? scope : {});
 
 export function createBackups({ library, desktop, places, recovery, catalogRevision }: BackupParts) {
   /** The backup that the user has looked into last. It is read again when it is wanted: it may be half a gigabyte. */

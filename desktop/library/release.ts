@@ -3,7 +3,7 @@ import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ReleaseOffer } from "../../contract/bridge";
-import { isRecord } from "../../contract/loose-values";
+import { type Fields, fieldsOf } from "../../contract/loose-values";
 import type { ChannelRegistry } from "../channels";
 import { limitedText, selectOpen } from "../files";
 import type { Desktop } from "../platform/types";
@@ -83,11 +83,9 @@ function readManifest(text: string): Manifest {
   return { version, installer, sha256, notes };
 }
 
-/** What isn't a record has no members. */
-function parseRecord(text: string): Record<string, unknown> {
+function parseRecord(text: string): Fields {
   try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : {};
+    return fieldsOf(JSON.parse(text));
   } catch {
     return {};
   }

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
-import { isRecord } from "../../contract/loose-values";
+import { fieldsOf } from "../../contract/loose-values";
 import type { OfficeActions, OfficeSpace } from "../../contract/office";
 import type { ChannelRegistry } from "../channels";
 import type { Desktop, Platform } from "../platform/types";
@@ -65,10 +65,10 @@ export function createOffice({ desktop, ask, dataFolder, documentsFolder = findD
       inPlainWords(async () => {
         const run = actions.get(String(action));
         if (!run) throw new Error("未识别的办公操作");
-        return run(isRecord(data) ? data : {});
+        return run(fieldsOf(data));
       }),
     test: (window: Parameters<typeof testScripts>[0], action: unknown, data: unknown) =>
-      inPlainWords(() => testScripts(window, action, isRecord(data) ? data : {})),
+      inPlainWords(() => testScripts(window, action, fieldsOf(data))),
   };
 }
 

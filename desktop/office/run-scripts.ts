@@ -1,5 +1,5 @@
 import { Worker } from "node:worker_threads";
-import { isRecord } from "../../contract/loose-values";
+import { fieldsOf, isRecord } from "../../contract/loose-values";
 import type { ScriptReport } from "../../contract/office";
 
 interface ScriptRun {
@@ -43,11 +43,11 @@ export async function runWorker({ files, entry, seconds, signal }: ScriptRun): P
 
 /** What a thread says that ran somebody's code is cut to what the office can keep. */
 function readMessage(message: unknown, deadline: number): Outcome {
-  if (isRecord(message) && message.error !== undefined)
-    return { status: Date.now() > deadline ? "timeout" : "failed", error: String(message.error).slice(0, 1500) };
-  const report = isRecord(message) ? message.result : undefined;
-  if (!isRecord(report) || !Array.isArray(report.rows) || !Array.isArray(report.logs))
-    return { status: "failed", error: "测试报告无效" };
+  const { error, result } = fieldsOf(message);
+  if (error !== undefined)
+    return { status: Date.now() > deadline ? "timeout" : "failed", error: String(error).slice(0, 1500) };
+  const report = fieldsOf(result);
+  if (!Array.isArray(report.rows) || !Array.isArray(report.logs)) return { status: "failed", error: "测试报告无效" };
   const rows = report.rows.slice(0, 100).map(readRow);
   const log = report.logs
     .slice(0, 200)
@@ -62,7 +62,7 @@ function readMessage(message: unknown, deadline: number): Outcome {
 }
 
 function readRow(row: unknown): ScriptReport["rows"][number] {
-  const { name, status, error, stack } = isRecord(row) ? row : {};
+  const { name, status, error, stack } = fieldsOf(row);
   return {
     name: text(name, 120),
     status: status === "passed" || status === "skipped" ? status : "failed",

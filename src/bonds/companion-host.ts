@@ -1,7 +1,7 @@
 import type { CompanionJob, CompanionProfile } from "../../contract/bridge";
 import { appearanceOf, type Bond, type MediaModelKind } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
-import { isRecord, textOf } from "../../contract/loose-values";
+import { fieldsOf, textOf } from "../../contract/loose-values";
 import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { cardName } from "../../story/people";
@@ -121,7 +121,7 @@ async function perform(
     case "voiceOptions":
       return audioProfile(ctx, bond);
     case "taskForJob": {
-      const { jobId, goal } = isRecord(input) ? input : {};
+      const { jobId, goal } = fieldsOf(input);
       return office().dispatchTask(bondId, textOf(goal), textOf(jobId));
     }
     case "transcribe": {

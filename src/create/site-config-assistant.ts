@@ -2,7 +2,7 @@ import type { ModelMessage } from "../../contract/bridge";
 import { cutText, inAnyRoom } from "../../contract/chat";
 import { isSameTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
-import { type Fields, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
+import { type Fields, fieldsOf, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
 import { readSiteConfig, toldApart, type WorldBookRow, withEntries } from "../../contract/site-config";
 import { keepEntries, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
@@ -42,7 +42,7 @@ const SYSTEM =
 export function proposal(raw: string, target: string): Proposal {
   const answer = jsonIn(raw);
   if (answer === undefined) throw new Error("模型没有按约定的格式回答，请再试一次。");
-  const record = isRecord(answer) ? answer : {};
+  const record = fieldsOf(answer);
   const values = [record.update, record.payload].find(isRecord) ?? record;
   const found: Proposal = {};
   for (const name of names) {
@@ -80,7 +80,7 @@ export function applyProposal(book: Book, found: Proposal): void {
     changeStory(book, { opening_statement: opening, pre_prompt, suggested_questions: suggested });
     return;
   }
-  const config = (book.siteConfig = isRecord(book.siteConfig) ? book.siteConfig : {});
+  const config = (book.siteConfig = fieldsOf(book.siteConfig));
   if (world.length > 0) config.world_book = world;
   if (suggested) {
     config.suggested_questions = suggested;
@@ -99,7 +99,7 @@ export function applyProposal(book: Book, found: Proposal): void {
 /** Corrects the story's own entries where they stand, and gives the studio's with what has been written of them. */
 function withStory(book: Book, written: WorldBookRow[]): WorldBookRow[] {
   const own = (book.worldEntries ?? []).filter(({ visibility }) => visibility !== "private");
-  const { world_book = [] } = readSiteConfig(isRecord(book.siteConfig) ? book.siteConfig : {});
+  const { world_book = [] } = readSiteConfig(fieldsOf(book.siteConfig));
   const rows = withEntries([...own.map(({ name, text }) => ({ name, content: text })), ...world_book], written);
   for (const [place, entry] of own.entries()) entry.text = textOf(rows[place]?.content);
   return rows.slice(own.length);

@@ -1,6 +1,6 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, SiteConfig } from "../../contract/library";
-import { type Fields, isRecord, recordsOf, textOf } from "../../contract/loose-values";
+import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../../contract/loose-values";
 import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
@@ -173,7 +173,7 @@ const settings = {
 
 type SettingName = keyof typeof settings;
 
-const configOf = (book: Book): SiteConfig => (isRecord(book.siteConfig) ? book.siteConfig : {});
+const configOf = (book: Book): SiteConfig => fieldsOf(book.siteConfig);
 const rowsOf = (config: SiteConfig, group: string): Fields[] => recordsOf(config[group]);
 
 function valueAt(config: SiteConfig, name: string): unknown {
@@ -313,7 +313,7 @@ export function updateSiteField(book: Book, path: string, input: SiteControl): v
   const config = (book.siteConfig = configOf(book));
   let target: Fields | undefined = config;
   if (isRow) target = rowsOf(config, owner)[Number(index)];
-  else if (owner === "completion_params") target = config[owner] = isRecord(config[owner]) ? config[owner] : {};
+  else if (owner === "completion_params") target = config[owner] = fieldsOf(config[owner]);
   if (!target) return;
   const name = isRow ? key : index || owner;
   const formKeys = owner === "pre_chat_form" ? rowsOf(config, owner).map(row => textOf(row.key)) : [];
