@@ -5,6 +5,15 @@ import { cloneTree } from "./clone-tree";
 /** The members of a record that came from a book or a file and hasn't been checked. */
 export type Fields = Record<string, unknown>;
 
+/** What somebody has written as JSON. The refusal says in their words what is wrong with it. */
+export function parseJson(text: string, refusal: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Error(refusal, { cause });
+  }
+}
+
 export const isRecord = (value: unknown): value is Fields =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 

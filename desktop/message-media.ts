@@ -1,6 +1,6 @@
 import type { MediaResult } from "../contract/bridge";
 import { explainRefusal, readReason, refusalText } from "./refusals";
-import { parseJson, readJson, readWhole, send, valueAt } from "./service-call";
+import { parseReply, readJson, readWhole, send, valueAt } from "./service-call";
 
 /** Where a media request goes, and what stops it. */
 interface MediaService {
@@ -138,7 +138,7 @@ function textField(input: unknown, name: string, label: string, limit: number): 
 
 /** Services give a picture inside their JSON or an address to load it from. */
 async function readPicture(reply: Response, { base, signal }: MediaService): Promise<Buffer> {
-  const answer = parseJson(await readLimited(reply, MAX_JSON_BYTES));
+  const answer = parseReply(await readLimited(reply, MAX_JSON_BYTES));
   const base64 = valueAt(answer, "data", 0, "b64_json");
   if (typeof base64 === "string" && base64.length <= MAX_BASE64) return Buffer.from(base64, "base64");
   const address = valueAt(answer, "data", 0, "url");

@@ -1,4 +1,5 @@
 import type { Cut } from "../contract/bridge";
+import { parseJson } from "../contract/loose-values";
 import { trustSystemCertificates } from "./system-certificates";
 
 /** The longest unterminated line of an event stream. */
@@ -74,25 +75,21 @@ export async function readWhole(
 
 /** Some services announce more than they send, and the connection breaks behind the last letter. */
 export const readJson = async (reply: ReplyBody): Promise<unknown> =>
-  parseJson(await readWhole(reply, MAX_REPLY_BYTES, TOO_LONG, endsRecord));
+  parseReply(await readWhole(reply, MAX_REPLY_BYTES, TOO_LONG, endsRecord));
 
 function endsRecord(pieces: Uint8Array[]): boolean {
   try {
-    return !!parseJson(Buffer.concat(pieces));
+    return !!parseReply(Buffer.concat(pieces));
   } catch {
     return false;
   }
 }
 
-export function parseJson(bytes: Uint8Array): unknown {
+export function parseReply(bytes: Uint8Array): unknown {
   const text = new TextDecoder().decode(bytes);
-  try {
-    return JSON.parse(text);
-  } catch (cause) {
-    const isJson = /^\s*[{[]/.test(text);
-    const sentence = isJson ? "服务的回复不完整，请重试。" : "服务的回复不是约定的格式，请检查基础地址和接口协议。";
-    throw new Error(sentence, { cause });
-  }
+  const isJson = /^\s*[{[]/.test(text);
+  const refusal = isJson ? "服务的回复不完整，请重试。" : "服务的回复不是约定的格式，请检查基础地址和接口协议。";
+  return parseJson(text, refusal);
 }
 
 /** What there is to read of a reply. */
@@ -138,13 +135,7 @@ export async function* streamedLines(reply: ReplyBody): AsyncGenerator<string[]>
 }
 
 /** One message of an event stream. */
-export function readFrame(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    throw new Error("模型回复中断或格式不符，已保留原输入。");
-  }
-}
+export const readFrame = (json: string): unknown => parseJson(json, "模型回复中断或格式不符，已保留原输入。");
 
 const cuts: [reason: RegExp, cut: Cut][] = [
   [/^(length|max_tokens|model_context_window_exceeded)$/i, "limit"],

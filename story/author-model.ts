@@ -1,10 +1,9 @@
 import { cloneTree } from "../contract/clone-tree";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { Asset, Book, Draft, Flags } from "../contract/library";
-import { type Fields, isKey, isRecord, textOf } from "../contract/loose-values";
+import { type Fields, isKey, isRecord, parseJson, textOf } from "../contract/loose-values";
 import { mediaPath, mediaTypes, typeOfFile } from "../contract/media-path";
 import { addressOf, type MediaLoader, readMedium } from "./embedded-media";
-import { parseJson } from "./json-file";
 import { sha256 } from "./media-bytes";
 import { mimeTypes, publicWorld, safeImage, uid, validAssetURL } from "./package-world";
 

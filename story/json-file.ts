@@ -1,18 +1,10 @@
+import { parseJson } from "../contract/loose-values";
 import { withoutStoredMedia } from "./embedded-media";
 
 const MAX_DEPTH = 100;
 const MAX_VALUES = 2_000_000;
 
-/** What somebody has written as JSON. The refusal says in their words what is wrong with it. */
-export function parseJson(text: string, refusal: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch (cause) {
-    throw new Error(refusal, { cause });
-  }
-}
-
-/** The same for a file, which may begin with the mark of its encoding. */
+/** What stands as JSON in a file, which may begin with the mark of its encoding. */
 export const parseFile = (text: string, refusal: string): unknown => parseJson(text.replace(/^\ufeff/, ""), refusal);
 
 /** What a file of somebody else's holds, if a page can read it. */

@@ -1,16 +1,16 @@
 import { randomUUID } from "node:crypto";
 import { access, realpath } from "node:fs/promises";
 import { basename, extname } from "node:path";
-import { isFilledText } from "../../contract/loose-values";
+import { isFilledText, parseJson } from "../../contract/loose-values";
 import type { ExportedFile } from "../../contract/office";
 import { decodeText } from "../../contract/text-encoding";
 import { askToSave } from "../files";
 import { mediaType } from "../message-media";
 import type { Desktop } from "../platform/types";
 import { limitedRead } from "./confinement";
+import { notJson } from "./failures";
 import { makeDocument } from "./make-document";
 import type { Permissions, PermissionsStore } from "./permissions";
-import { parseJson } from "./revisions";
 import { replaceFile } from "./write-file";
 
 const exportFormats = ["md", "txt", "csv", "docx", "xlsx", "pptx"];
@@ -93,7 +93,7 @@ export function createExports({ permissions, desktop, documentsFolder }: ExportP
         typeName: "JSON",
       });
       if (!path) return null;
-      return parseJson(decodeText(await limitedRead(path, LARGEST_DEFINITION)), "所选文件");
+      return parseJson(decodeText(await limitedRead(path, LARGEST_DEFINITION)), notJson("所选文件"));
     },
 
     async reveal({ id }: { id?: unknown }): Promise<true> {

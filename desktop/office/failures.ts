@@ -15,3 +15,5 @@ export function plainMessage(error: unknown): string {
   const { code = "", message } = error as NodeJS.ErrnoException;
   return sentences[code] ?? message ?? String(error);
 }
+
+export const notJson = (what: string): string => `${what}不是有效的 JSON，请检查括号、引号和逗号。`;

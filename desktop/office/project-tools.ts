@@ -1,12 +1,11 @@
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { extname, join, relative, sep } from "node:path";
-import { isFilledText, isRecord, isText, isWhole } from "../../contract/loose-values";
+import { isFilledText, isRecord, isText, isWhole, parseJson } from "../../contract/loose-values";
 import type { GitInformation, ProjectSearch, ProjectTestReport } from "../../contract/office";
 import type { Desktop } from "../platform/types";
 import { findInside, limitedRead, within } from "./confinement";
 import { extract, formatOf, formats, textFormats } from "./extract-text";
-import { plainMessage } from "./failures";
-import { parseJson } from "./revisions";
+import { notJson, plainMessage } from "./failures";
 import { MAX_FILE_BYTES } from "./sources";
 
 const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOENT";
@@ -155,7 +154,7 @@ export async function projectTests(
   if (!chosen) return null;
   const path = await findInside(root, chosen);
   if (!path?.toLowerCase().endsWith(".lttests.json")) throw new Error("请选择当前项目内的 .lttests.json 文件");
-  const list = parseJson(withoutMark((await limitedRead(path, 65_536)).toString("utf8")), "测试清单");
+  const list = parseJson(withoutMark((await limitedRead(path, 65_536)).toString("utf8")), notJson("测试清单"));
   const tests = isRecord(list) && list.format === "lt-project-tests" && list.version === 1 ? list.tests : undefined;
   if (!Array.isArray(tests) || tests.length < 1 || tests.length > 50)
     throw new Error("需要 v1 项目测试清单，每次 1 至 50 项");
@@ -197,7 +196,7 @@ async function runCheck(root: string, test: Check): Promise<Row> {
 function evaluate({ check, expected }: Check, text: string): Pick<Row, "ok" | "line" | "detail"> {
   const lines = text.split(/\r?\n/);
   if (check === "json-valid") {
-    parseJson(text, "文件");
+    parseJson(text, notJson("文件"));
     return { ok: true, detail: "有效 JSON" };
   }
   if (check === "line-count")

@@ -3,13 +3,14 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
 import { basename, dirname, join, parse } from "node:path";
-import type { Fields } from "../../contract/loose-values";
+import { type Fields, parseJson } from "../../contract/loose-values";
 import type { RestoredRevision, WrittenRevision } from "../../contract/office";
 import { createFile } from "../atomic-write";
 import type { Platform } from "../platform/types";
 import { sha256 } from "../sha256";
 import { findInside, limitedRead, rootFor } from "./confinement";
 import { formatOf, textFormats } from "./extract-text";
+import { notJson } from "./failures";
 import type { KnownFile, PermissionsStore } from "./permissions";
 import { MAX_FILE_BYTES } from "./sources";
 import { replaceFile } from "./write-file";
@@ -145,16 +146,8 @@ function readId(id: unknown): string {
 
 function readRevision(text: unknown, path: string): string {
   if (typeof text !== "string" || !text.trim() || text.length > LONGEST_REVISION) throw new Error("修订正文为空或过大");
-  if (formatOf(path) === "json") parseJson(text, "修订正文");
+  if (formatOf(path) === "json") parseJson(text, notJson("修订正文"));
   return text;
-}
-
-export function parseJson(text: string, what: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch (cause) {
-    throw new Error(`${what}不是有效的 JSON，请检查括号、引号和逗号。`, { cause });
-  }
 }
 
 /** The text with the encoding, byte-order mark and line ends of the old bytes. */

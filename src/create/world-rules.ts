@@ -1,5 +1,5 @@
 import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
-import { type Fields, isRecord, isRecords, recordsOf, textOf } from "../../contract/loose-values";
+import { type Fields, isRecord, isRecords, parseJson, recordsOf, textOf } from "../../contract/loose-values";
 import { keepEntries } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { choices, type Option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
@@ -8,7 +8,6 @@ import type { PageContext } from "../../kit/page-context";
 import { dialog, dotted } from "../../kit/world-ui";
 import { parseFlagText } from "../../story/author-model";
 import { checkRules } from "../../story/author-rules";
-import { parseJson } from "../../story/json-file";
 import { isSameJson } from "../../story/media-json";
 import { publicWorld, uid } from "../../story/package-world";
 import { changeIdentity } from "../../story/site-config-draft";

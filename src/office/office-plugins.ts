@@ -1,10 +1,10 @@
 import { cloneTree } from "../../contract/clone-tree";
+import { parseJson } from "../../contract/loose-values";
 import type { MaterialPlugin, Office, PluginDefinition, PluginKind, TaskStatus } from "../../contract/office";
 import { asDanger, keepEntries } from "../../kit/dialogs";
 import { entry, textField } from "../../kit/form-fields";
 import { fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
-import { parseJson } from "../../story/json-file";
 import type { OfficeContext } from "./office-context";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
 import { isTableKind, kinds, pluginEnabled, workspaceKey } from "./office-store";
