@@ -1,3 +1,5 @@
+import type { MediaModelKind, Settings } from "./library";
+
 /** The text-to-3D service, for the host that calls it and the page that stores its key. */
 export const MESHY_BASE_URL = "https://api.meshy.ai";
 
@@ -27,4 +29,10 @@ const endOf = (base: string) => ["/", "/chat/completions"].find(end => base.ends
 /** The name under which a connection's key is stored: a key belongs to its address. */
 export function keyId(connectionId: string, baseUrl: string): string {
   return `${connectionId}@${normaliseBaseUrl(baseUrl)}`;
+}
+
+/** The service and model that the user has chosen for a kind of media; null until both are. */
+export function mediaModelOf({ mediaModels }: Pick<Settings, "mediaModels">, kind: MediaModelKind) {
+  const { connectionId, model } = mediaModels?.[kind] ?? {};
+  return connectionId && model?.trim() ? { connectionId, model } : null;
 }

@@ -1,8 +1,8 @@
 import type { MediaResult, ModelParams, ModelResult, ModelUsage } from "../contract/bridge";
 import { INPUT_TOO_LONG, LONGEST_REPLY_MS, ONLY_THOUGHTS, REPLY_LATE } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
-import type { MediaModelKind, ModelConnection, Settings } from "../contract/library";
-import { keyId, normaliseBaseUrl } from "../contract/model-address";
+import type { ModelConnection, Settings } from "../contract/library";
+import { keyId, mediaModelOf, normaliseBaseUrl } from "../contract/model-address";
 import { MAX_INPUT_LENGTH, paramNames, withinRange } from "../contract/model-params";
 import { registerMesh } from "./bond-mesh";
 import type { ChannelRegistry } from "./channels";
@@ -158,7 +158,7 @@ const minding = new Set([400, 413, 422, 500]);
 async function makeMedia(gateway: Gateway, window: ModelCaller, input: unknown): Promise<MediaResult> {
   const kind = valueAt(input, "kind");
   if (kind !== "image" && kind !== "audio") throw new Error("未知的游玩媒体类型。");
-  const binding = mediaBinding(gateway, kind);
+  const binding = mediaModelOf(gateway.settings() ?? {}, kind);
   if (!binding) throw new Error("请在设置 → 模型连接 → 游玩图片与配音中选择连接并填写模型名称。");
   const connection = findConn(gateway, binding.connectionId);
   const { baseUrl: base } = connection;
@@ -171,7 +171,7 @@ async function transcribeClip(gateway: Gateway, window: ModelCaller, input: unkn
   const bytes = valueAt(input, "bytes");
   if (!(bytes instanceof Uint8Array) || bytes.length === 0 || bytes.length > MAX_CLIP_BYTES)
     throw new Error("请录制较短的语音片段。");
-  const binding = mediaBinding(gateway, "transcription");
+  const binding = mediaModelOf(gateway.settings() ?? {}, "transcription");
   if (!binding) throw new Error("请先在模型连接中设置语音转录服务。");
   const connection = findConn(gateway, binding.connectionId);
   const { baseUrl: base } = connection;
@@ -233,11 +233,6 @@ function findConn({ settings }: Gateway, id: unknown): ModelConnection {
     baseUrl: normaliseBaseUrl(connection.baseUrl),
     protocol: connection.protocol || "openai",
   };
-}
-
-function mediaBinding({ settings }: Gateway, kind: MediaModelKind): { connectionId: string; model: string } | null {
-  const { connectionId, model } = settings()?.mediaModels?.[kind] ?? {};
-  return connectionId && model?.trim() ? { connectionId, model } : null;
 }
 
 async function storeKey(library: ModelLibrary, credentials: Credentials, input: unknown): Promise<void> {

@@ -1,4 +1,5 @@
 import type { Bond, Book } from "../../contract/library";
+import { mediaModelOf } from "../../contract/model-address";
 import { icon } from "../../kit/icons";
 import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
@@ -14,7 +15,7 @@ import { latestBooks, stamp } from "../../story/world-engine";
 import { displayLabel } from "../languages/localize";
 import { meshDialog, portraitDialog } from "./bond-appearance";
 import { availableReunion, dateScenes, toggleCitation, togglePin } from "./bond-memories";
-import { canDictate, manage, recognize, speech } from "./bond-options";
+import { manage, recognize, speech } from "./bond-options";
 import { lastFailure, pair, replyTo, sendDraft } from "./bond-replies";
 import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
 import {
@@ -261,7 +262,7 @@ function chatTab({ ctx: { db }, page }: View, bond: Bond): Markup {
           <footer><span id="bond-keys" dir="ltr">${!reply && isConnected && html`Ctrl Enter <span class="la-fixed">发送</span>`}</span>${
             reply
               ? button("stop", "停止生成", "", "")
-              : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", page.dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
+              : html`${button("hand", "手写对话", "", "text")}${mediaModelOf(db.settings, "transcription") && button("dictate", page.dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
           }</footer>
         </div>
       </div>

@@ -154,12 +154,6 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLEleme
   speechSynthesis.speak(words);
 }
 
-/** A service that turns speech into text is chosen in the settings. */
-export function canDictate({ settings }: PageContext["db"]): boolean {
-  const { connectionId, model } = settings.mediaModels?.transcription ?? {};
-  return !!connectionId && !!model;
-}
-
 /** Listens until the speaker pauses, and adds the words to the draft. Asked again, or elsewhere, it stops listening. */
 export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
   const page = pageOf(ctx.db);

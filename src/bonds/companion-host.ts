@@ -1,7 +1,8 @@
 import type { CompanionJob, CompanionProfile } from "../../contract/bridge";
-import { appearanceOf, type Bond, type MediaModelKind } from "../../contract/library";
+import { appearanceOf, type Bond } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
 import { fieldsOf, textOf } from "../../contract/loose-values";
+import { mediaModelOf } from "../../contract/model-address";
 import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { cardName } from "../../story/people";
@@ -88,14 +89,10 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
 }
 
 function audioProfile({ db: { settings } }: Pick<PageContext, "db">, bond: Bond): AudioProfile {
-  const isBound = (kind: MediaModelKind) => {
-    const { connectionId, model } = settings.mediaModels?.[kind] ?? {};
-    return !!connectionId && !!model;
-  };
   return {
-    canTranscribe: isBound("transcription"),
+    canTranscribe: !!mediaModelOf(settings, "transcription"),
     muted: !!settings.muted || bond.speechMode === "text",
-    modelVoice: bond.speechMode !== "system" && isBound("audio"),
+    modelVoice: bond.speechMode !== "system" && !!mediaModelOf(settings, "audio"),
     voiceURI: bond.character.voiceURI ?? "",
   };
 }

@@ -1,4 +1,5 @@
 import { mediumType } from "../../contract/guest";
+import { mediaModelOf } from "../../contract/model-address";
 import type {
   ExportFormat,
   Office,
@@ -630,8 +631,8 @@ function makeMedia(
 ): void {
   const { id: version, text } = draft;
   const words = mediaWords[kind];
-  const { connectionId, model } = ctx.db.settings.mediaModels?.[kind] ?? {};
-  if (!connectionId || !model) {
+  const binding = mediaModelOf(ctx.db.settings, kind);
+  if (!binding) {
     ctx.openSettings("models");
     ctx.toast(`请设置${words.service}服务和模型名称。`);
     return;
@@ -640,7 +641,7 @@ function makeMedia(
     ${textField("title", "素材名称", { required: true, max: 120, value: `${task.title} · ${words.name}`.slice(0, 120) })}
     ${textField("copy", words.copy, { required: true, max: 32_000, rows: 8, face: "book", value: text.slice(0, 32_000) })}
     ${kind === "audio" && textField("voice", "音色 ID", { max: 160, value: "alloy" })}
-    <p class="s-note">将使用 ${userText(model)} 生成。请核对上方文本，服务按所选连接计费。</p>
+    <p class="s-note">将使用 ${userText(binding.model)} 生成。请核对上方文本，服务按所选连接计费。</p>
     <p class="of-progress" role="status"></p>
   </div>`;
   const handle = new AbortController();
