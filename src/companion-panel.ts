@@ -10,7 +10,7 @@ import { element, fill, html } from "../kit/markup";
 import { tellOfCutPaste } from "../kit/pasted-text";
 import { pressOnce } from "../kit/press-once";
 import { letterProse, showTexts, withoutEmphasis } from "../kit/reply-text";
-import { spokenLanguage } from "../kit/text-language";
+import { sayAloud } from "../kit/system-voices";
 import { redraw } from "../kit/world-redraw";
 import { avatar, dropBrokenPictures, mediaUrl } from "../kit/world-ui";
 import type { AudioProfile } from "./bonds/companion-host";
@@ -305,27 +305,15 @@ async function speak(text: string, signal: AbortSignal): Promise<void> {
         player.addEventListener("ended", () => done());
         player.addEventListener("error", () => failed(new Error("配音播放失败。")));
         player.play().catch(failed);
-      } else sayAloud(text, done, failed);
+      } else {
+        const unavailable = new Error("系统朗读不可用，可在模型设置中连接配音服务。");
+        sayAloud(text, problem => (problem ? failed(unavailable) : done()), profile?.voiceURI);
+      }
     });
   } finally {
     clearTimeout(timer);
     stop();
   }
-}
-
-function sayAloud(text: string, done: () => void, failed: (error: Error) => void): void {
-  const words = new SpeechSynthesisUtterance(text);
-  words.voice = speechSynthesis.getVoices().find(({ voiceURI }) => voiceURI === profile?.voiceURI) ?? null;
-  words.lang = words.voice?.lang ?? spokenLanguage(text);
-  words.addEventListener("end", () => done());
-  words.addEventListener("error", ({ error }) => {
-    // The user has muted everything, or had something else read aloud.
-    if (error === "interrupted" || error === "canceled") done();
-    else failed(new Error("系统朗读不可用，可在模型设置中连接配音服务。"));
-  });
-  // What is being read aloud elsewhere would come first.
-  speechSynthesis.cancel();
-  speechSynthesis.speak(words);
 }
 
 send.addEventListener("click", () => void submit());

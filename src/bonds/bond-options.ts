@@ -5,7 +5,7 @@ import { icon } from "../../kit/icons";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { withoutEmphasis } from "../../kit/reply-text";
-import { spokenLanguage } from "../../kit/text-language";
+import { sayAloud } from "../../kit/system-voices";
 import { dialog, field } from "../../kit/world-ui";
 import { encodeBase64 } from "../../story/media-bytes";
 import { fileName } from "../../story/plain-text";
@@ -131,27 +131,18 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLEleme
   const isStopping = readings.has(button);
   speechSynthesis.cancel();
   if (isStopping) return;
-  const words = new SpeechSynthesisUtterance(withoutEmphasis(text));
-  const voice = speechSynthesis.getVoices().find(one => one.voiceURI === voiceURI);
-  words.voice = voice ?? null;
-  words.lang = voice?.lang ?? spokenLanguage(text);
   const label = [...button.childNodes];
   const watch = setInterval(() => button.checkVisibility() || speechSynthesis.cancel(), 500);
-  const end = () => {
+  const end = (problem?: string) => {
     clearInterval(watch);
     readings.delete(button);
     button.replaceChildren(...label);
     button.ariaPressed = null;
+    if (problem) ctx.toast(`设备朗读不可用：${problem}`, "error");
   };
-  words.addEventListener("end", end);
-  words.addEventListener("error", ({ error }) => {
-    end();
-    if (error !== "interrupted" && error !== "canceled") ctx.toast(`设备朗读不可用：${error}`, "error");
-  });
-  readings.set(button, words);
+  readings.set(button, sayAloud(withoutEmphasis(text), end, voiceURI));
   button.replaceChildren("停止朗读");
   button.ariaPressed = "true";
-  speechSynthesis.speak(words);
 }
 
 /** Listens until the speaker pauses, and adds the words to the draft. Asked again, or elsewhere, it stops listening. */
