@@ -15,14 +15,18 @@ interface Rules {
 
 const sample = { requires: { 持有信件: true }, set: { 持有信件: false, 已交信: true }, add: { 信任: 1 } };
 
-const asText = (value: unknown): string => JSON.stringify(value ?? {}, null, 2);
+const asText = (value: unknown): string => JSON.stringify(value, null, 2);
+
+/** What a choice asks for. What is only named must be true. */
+export function neededFlags({ requires }: Choice): Flags {
+  const names = typeof requires === "string" ? [requires] : requires;
+  return Array.isArray(names) ? Object.fromEntries(names.map(name => [name, true])) : (names ?? {});
+}
 
 /** What a choice asks for and does, as an author edits it. */
-export function rulesText({ requires, effects }: Choice): Rules {
-  const names = typeof requires === "string" ? [requires] : requires;
-  const needed = Array.isArray(names) ? Object.fromEntries(names.map(name => [name, true])) : names;
-  const { set, add } = readEffects(effects);
-  return { requires: asText(needed), set: asText(set), add: asText(add) };
+export function rulesText(choice: Choice): Rules {
+  const { set, add } = readEffects(choice.effects);
+  return { requires: asText(neededFlags(choice)), set: asText(set), add: asText(add) };
 }
 
 export function applyRulesText(choice: Choice, text: Rules): void {

@@ -1,5 +1,5 @@
 import { cloneTree } from "../../contract/clone-tree";
-import type { Choice, Draft, Flags, Save, Turn } from "../../contract/library";
+import type { Draft, Flags, Save, Turn } from "../../contract/library";
 import { openDialog, showInDialog } from "../../kit/dialogs";
 import { icon } from "../../kit/icons";
 import { element, html, type Markup, runActs } from "../../kit/markup";
@@ -13,6 +13,7 @@ import { playedConfig, siteAction, siteDisplay } from "../../story/site-story";
 import { advance, availableChoices, extend, generateStory, nodeAt, startSave } from "../../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../../story/world-scene";
 import { holdPlaytest, mayLoseWords } from "./author-dialogs";
+import { neededFlags } from "./choice-conditions";
 import { act } from "./draft-fields";
 import { mediaHTML } from "./draft-views";
 
@@ -207,13 +208,8 @@ export function closedChoices(save: Save): string[] {
   return nodeAt(save)
     .choices.filter(choice => !open.has(choice))
     .map(choice => {
-      const missing = Object.entries(needs(choice)).filter(([name, value]) => flags[name] !== value);
+      const missing = Object.entries(neededFlags(choice)).filter(([name, value]) => flags[name] !== value);
       const reasons = missing.map(([name, value]) => `${name} 需要 ${shown(value)}，当前 ${shown(flags[name])}`);
       return `${choice.label} · ${reasons.join("、")}`;
     });
-}
-
-function needs({ requires }: Choice): Flags {
-  const names = typeof requires === "string" ? [requires] : requires;
-  return Array.isArray(names) ? Object.fromEntries(names.map(name => [name, true])) : (names ?? {});
 }
