@@ -174,13 +174,7 @@ async function regroup(name, firstFrequent, folder) {
   const all = await readSheet(name);
   const slices = all.filter(slice => numberOf(slice) >= 0);
   const letters = new Set(all.flatMap(slice => (numberOf(slice) < 0 ? characters(slice.range) : [])));
-  const parts = slices.map(async ({ file, range }) => ({
-    font: await readFile(file),
-    text: characters(range)
-      .filter(sign => !letters.has(sign))
-      .join(""),
-  }));
-  const typeface = await readSlices(await Promise.all(parts));
+  const typeface = await joinSlices(slices, sign => !letters.has(sign));
   const { family = "", weight = "" } = slices[0] ?? {};
   return Promise.all(
     groupCharacters(slices, firstFrequent, typeface.text).map(async ({ group, text, range }) => {
@@ -189,6 +183,19 @@ async function regroup(name, firstFrequent, folder) {
       return { family, weight, file, range };
     }),
   );
+}
+
+/**
+ * One typeface of the wanted characters.
+ * @param {Face[]} slices
+ * @param {(sign: string) => boolean} isWanted
+ */
+export async function joinSlices(slices, isWanted) {
+  const parts = slices
+    .map(({ file, range }) => ({ file, text: characters(range).filter(isWanted).join("") }))
+    .filter(({ text }) => text)
+    .map(async ({ file, text }) => ({ font: await readFile(file), text }));
+  return readSlices(await Promise.all(parts));
 }
 
 /**
@@ -397,14 +404,9 @@ async function cutSigns(folder) {
  */
 async function inkSigns(folder) {
   const family = "UI Signs";
-  const emoji = await Promise.all((await readSheet(EMOJI)).map(face => copyFace(face, folder)));
-  const parts = emoji.map(async ({ file, range }) => ({
-    font: await readFile(path.join(folder, file)),
-    text: characters(range)
-      .filter(sign => FIXED_EMOJI.includes(sign))
-      .join(""),
-  }));
-  const fixed = await readSlices((await Promise.all(parts)).filter(({ text }) => text));
+  const slices = await readSheet(EMOJI);
+  const emoji = await Promise.all(slices.map(face => copyFace(face, folder)));
+  const fixed = await joinSlices(slices, sign => FIXED_EMOJI.includes(sign));
   await writeFile(path.join(folder, "ui-emoji.ttf"), await fixed.cut(fixed.text, false));
   const others = SIGNS.map(async ({ from, slice, signs, size }, at) => {
     const source = await readFile(

@@ -2,8 +2,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { characters, cutSlices, prepareFonts, rangeOf, readHand, readSheet } from "./fonts.mjs";
-import { readSlices, textOf } from "./join-slices.mjs";
+import { characters, cutSlices, joinSlices, prepareFonts, rangeOf, readHand, readSheet } from "./fonts.mjs";
+import { textOf } from "./join-slices.mjs";
 
 /** @typedef {import("./fonts.mjs").Face} Face */
 
@@ -99,11 +99,7 @@ async function cutRare(common, folder) {
 
 /** @param {Face[]} slices Of one typeface. @param {string} folder @returns {Promise<Face>} */
 async function joinOften(slices, folder) {
-  const parts = slices
-    .map(({ file, range }) => ({ file, text: characters(range).filter(sign => OFTEN.includes(sign)) }))
-    .filter(({ text }) => text.length > 0)
-    .map(async ({ file, text }) => ({ font: await readFile(file), text: text.join("") }));
-  const { text, cut } = await readSlices(await Promise.all(parts));
+  const { text, cut } = await joinSlices(slices, sign => OFTEN.includes(sign));
   const { family = "", weight = "" } = slices[0] ?? {};
   const file = `${family.toLowerCase().replaceAll(" ", "-")}-often.woff2`;
   await cutSlices(await cut(text, true), [{ file: path.join(folder, file), text }], "woff2");
