@@ -15,6 +15,7 @@ import { endedRecord, jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
 import { exportSiteConfig } from "../../story/site-config-export";
 import { openingOf } from "../../story/world-engine";
+import { usualLore } from "./site-config-form";
 
 const fields = {
   name: "作品名称",
@@ -65,10 +66,7 @@ const worldRow = ({ name, keywords, content }: Fields): WorldBookRow => ({
   name: startOf(textOf(name), 250),
   keywords: startOf(Array.isArray(keywords) ? keywords.map(textOf).join("，") : textOf(keywords), 2000),
   content: startOf(textOf(content), 30_000),
-  trigger_scope: "user",
-  match_mode: "or",
-  impact_scope: ["prompt"],
-  probability: 100,
+  ...usualLore,
 });
 
 export function applyProposal(book: Book, found: Proposal): void {

@@ -35,6 +35,9 @@ const rule = (key: string, label: string, kind: Kind = "text", rest: Partial<Fie
   ...rest,
 });
 
+/** When an entry of the world book is told, unless its author says otherwise. */
+export const usualLore = { trigger_scope: "user", match_mode: "or", impact_scope: ["prompt"], probability: 100 };
+
 const groups = {
   world_book: {
     title: "世界书条目",
@@ -61,16 +64,7 @@ const groups = {
       rule("probability", "触发概率（%）", "number", { range: [0, 100] }),
       rule("always", "始终生效", "tick"),
     ],
-    fresh: {
-      name: "新条目",
-      category: "默认分类",
-      keywords: "",
-      content: "",
-      trigger_scope: "user",
-      match_mode: "or",
-      impact_scope: ["prompt"],
-      probability: 100,
-    },
+    fresh: { name: "新条目", category: "默认分类", keywords: "", content: "", ...usualLore },
   },
   workflow: {
     title: "工作流",
