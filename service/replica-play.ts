@@ -21,10 +21,10 @@ import { inviteFrom } from "../library/invitations";
 import { takeOut } from "../library/take-out";
 import { startOf } from "../story/plain-text";
 import { manualMemory, memoryOf } from "../story/replica-memory";
-import { type Meeting, relationshipGraph } from "../story/replica-relationships";
+import { relationshipGraph } from "../story/replica-relationships";
 import { readScenes, wordsMark } from "../story/shared-scenes";
 import { siteConfig } from "../story/site-story";
-import { encountersIn, knownBond, scenesWith } from "../story/world-engine";
+import { encountersIn, knownBond, meetingWith, scenesWith } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
 import { searchConversations } from "./conversation-search";
 import { formatConversationTxt, parseConversationTxt } from "./conversation-txt";
@@ -395,16 +395,10 @@ function listGuests(asked: Asked): GuestList {
   return { people, saveName: save.name, anchor: latestTurn(save).id };
 }
 
-function meetingWith({ data }: Asked, save: Save): Meeting {
-  const meeting = encountersIn(save).find(({ character }) => character.id === data.characterId);
-  if (!meeting) throw new Error("这个存档里还没有遇见该角色");
-  return meeting;
-}
-
 function listScenes(asked: Asked): ScenesToTake {
   const save = guestSave(asked);
   const { bonds, settings } = asked.ctx.db;
-  const meeting = meetingWith(asked, save);
+  const meeting = meetingWith(save, asked.data.characterId);
   return {
     ...scenesWith(save, meeting, settings.connections),
     words_mark: wordsMark(save),
@@ -415,7 +409,7 @@ function listScenes(asked: Asked): ScenesToTake {
 function findScenes(asked: Asked): Promise<ScenesRead> {
   const save = guestSave(asked);
   const { ctx, data, request } = asked;
-  const { character } = meetingWith(asked, save);
+  const { character } = meetingWith(save, data.characterId);
   return readScenes(save, character, numberOf(data.left), { chat: ctx.api.chat, signal: request.signal });
 }
 

@@ -214,6 +214,12 @@ export function dropUnfinishedTalk(copy: Save): void {
 /** The people met in a save, with the turns and passages that show it. */
 export const encountersIn = directMeetings;
 
+export function meetingWith(save: Save, characterId: unknown): Meeting {
+  const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
+  if (!meeting) throw new Error("这个存档里还没有遇见该角色");
+  return meeting;
+}
+
 /** What the author made of a first meeting, for the scene as the author has written it. */
 const sharedIn = ({ id, shared }: Character, turn: Turn): string =>
   (turn.encounters.includes(id) && !isGenerated(turn) && !turn.replicaEditedAnswer && shared) || "";
@@ -277,8 +283,7 @@ export function invite(
   independent = false,
   scenes?: SharedScene[],
 ): Bond {
-  const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
-  if (!meeting) throw new Error("这个存档里还没有遇见该角色");
+  const meeting = meetingWith(save, characterId);
   const anchor = latestTurn(save);
   const known = knownBond(bonds, save, characterId, independent);
   if (known) {
