@@ -64,6 +64,12 @@ export interface ChatRequest {
   stream?: boolean;
 }
 
+/** The messages of somebody who asks once: what is to be done, and with which words. */
+export const instructed = (instruction: string, ...texts: string[]): ModelMessage[] => [
+  { role: "system", content: instruction },
+  ...texts.map(content => ({ role: "user" as const, content })),
+];
+
 /** A request that its writer tells at any length. */
 export const inAnyRoom = (within: (room: number) => ModelMessage[]): Pick<ChatRequest, "messages" | "within"> => ({
   messages: within(Infinity),

@@ -1,4 +1,4 @@
-import type { Chat } from "../contract/chat";
+import { type Chat, instructed } from "../contract/chat";
 import { keptBeside } from "../contract/kept-beside";
 import type { Fields } from "../contract/loose-values";
 import type { Novel } from "../contract/novel";
@@ -58,10 +58,7 @@ export async function polish(
         signal: control.signal,
         maxTokens: 10_000,
         onCut: () => (isCut = true),
-        messages: [
-          { role: "system", content: INSTRUCTION },
-          { role: "user", content: JSON.stringify(task) },
-        ],
+        messages: instructed(INSTRUCTION, JSON.stringify(task)),
       });
       refuseWhenStopped();
       const result = answer.trim();

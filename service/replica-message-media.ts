@@ -1,5 +1,5 @@
 import type { MediaWish } from "../contract/bridge";
-import { ROOM_FOR_THOUGHTS } from "../contract/chat";
+import { instructed, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { cloneTree } from "../contract/clone-tree";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
@@ -151,14 +151,11 @@ async function extractPeople({ ctx, found, scene, signal }: ReplyRequest): Promi
     purpose: "worlds",
     maxTokens: 1000 + ROOM_FOR_THOUGHTS,
     signal,
-    messages: [
-      { role: "system", content: instruction },
-      {
-        role: "user",
-        content: `作品人物介绍，只用来认出摘录中的人并补上外貌：\n${startOf(JSON.stringify(known), 12_000)}`,
-      },
-      { role: "user", content: `故事摘录：\n${scene}` },
-    ],
+    messages: instructed(
+      instruction,
+      `作品人物介绍，只用来认出摘录中的人并补上外貌：\n${startOf(JSON.stringify(known), 12_000)}`,
+      `故事摘录：\n${scene}`,
+    ),
   });
   const people = jsonIn(answer);
   if (people === undefined) throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。");

@@ -1,4 +1,4 @@
-import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import { type Chat, instructed, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import type { MemoryRecord, Save, Turn } from "../contract/library";
 import { fieldsOf, numberOf, textOf } from "../contract/loose-values";
 import { longestMemory, type SaveMemory } from "../contract/play";
@@ -126,10 +126,10 @@ export async function improveMemory(
       connectionId,
       signal,
       maxTokens: 420 + ROOM_FOR_THOUGHTS,
-      messages: [
-        { role: "system", content: "只归纳给定回合的时间、地点、人物和事件，不添加未出现的情节。" },
-        { role: "user", content: `概括最新一轮，不超过 150 字，输出单段正文，不编号。\n${exchange}` },
-      ],
+      messages: instructed(
+        "只归纳给定回合的时间、地点、人物和事件，不添加未出现的情节。",
+        `概括最新一轮，不超过 150 字，输出单段正文，不编号。\n${exchange}`,
+      ),
     });
   } catch {
     // The facts are recorded; only a better wording is missing.

@@ -1,4 +1,4 @@
-import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import { type Chat, instructed, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../contract/play";
@@ -149,10 +149,7 @@ export async function extractModelRelationships(
     connectionId,
     signal,
     maxTokens: 1800 + ROOM_FOR_THOUGHTS,
-    messages: [
-      { role: "system", content: instruction },
-      { role: "user", content: question },
-    ],
+    messages: instructed(instruction, question),
   });
   const known = readNarrative(text, cast.people()).length;
   const proposals = jsonIn(answer) as { events?: unknown } | null | undefined;

@@ -1,5 +1,5 @@
 import type { ModelMessage } from "../contract/bridge";
-import { type Chat, inAnyRoom, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import { type Chat, inAnyRoom, instructed, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, Save, Turn } from "../contract/library";
 import { recordsOf } from "../contract/loose-values";
@@ -107,10 +107,7 @@ export async function readScenes(
     const scenes = read.passages.map(({ turn, number, lines, told }) =>
       [`场景 ${number}「${turn.title}」`, ...told.map(place => `${place} ${lines[place]?.trim()}`)].join("\n"),
     );
-    return [
-      { role: "system", content: system },
-      { role: "user", content: [lead, ...scenes].filter(Boolean).join("\n\n") },
-    ];
+    return instructed(system, [lead, ...scenes].filter(Boolean).join("\n\n"));
   };
   const question = inAnyRoom(tell);
   if (read.passages.length === 0) return { scenes: [], left: read.left };

@@ -1,5 +1,5 @@
 import type { ModelMessage, ModelParams } from "../contract/bridge";
-import { type Chat, type ChatRequest, inAnyRoom, ONLY_THOUGHTS } from "../contract/chat";
+import { type Chat, type ChatRequest, inAnyRoom, instructed, ONLY_THOUGHTS } from "../contract/chat";
 import type { Book, ModelConnection, Save, Turn } from "../contract/library";
 import { paramNames, withinRange } from "../contract/model-params";
 import type { WorkConfig } from "../contract/site-config";
@@ -182,10 +182,7 @@ async function summarise(
   const tell = (room: number): ModelMessage[] => {
     // The summary will be of what was told last.
     read = endOf(record, Math.min(room, MOST_SUMMED.length));
-    return [
-      { role: "system", content: "只根据记录概括较早的故事，保留身份、人物状态和未完成的目标，限 500 字。" },
-      { role: "user", content: read },
-    ];
+    return instructed("只根据记录概括较早的故事，保留身份、人物状态和未完成的目标，限 500 字。", read);
   };
   try {
     const summary = await ask(inAnyRoom(tell));

@@ -1,5 +1,5 @@
 import type { Cut } from "../../contract/bridge";
-import { type Chat, cutText, IN_CHINESE, TOO_MANY_CALLS } from "../../contract/chat";
+import { type Chat, cutText, IN_CHINESE, instructed, TOO_MANY_CALLS } from "../../contract/chat";
 import { cloneTree } from "../../contract/clone-tree";
 import { isRecord } from "../../contract/loose-values";
 import type {
@@ -206,10 +206,7 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
     // What is to be revised says little without the text that it is about.
     const last = step.history?.at(-1);
     const returned = last && { assignment: last.instruction, written: earlierDay(last.time), result: last.output };
-    const messages = [
-      { role: "system" as const, content: last ? `${system}\n${TO_REVISE}` : system },
-      { role: "user" as const, content: JSON.stringify({ ...question, returned }) },
-    ];
+    const messages = instructed(last ? `${system}\n${TO_REVISE}` : system, JSON.stringify({ ...question, returned }));
     const call = async () => {
       check();
       count(purpose);
