@@ -97,17 +97,19 @@ export function mediumType(address: unknown): string | undefined {
   return extension ? types.get(extension) : readDataAddress(address)?.type;
 }
 
-const PLAIN_ID = /^[A-Za-z0-9_.-]+$/;
+/** What an address can hold as it is; "." and ".." would lead elsewhere. */
+const PLAIN_ID = /^(?!\.\.?$)[A-Za-z0-9_.-]+$/;
 const PLAY = "desktop-id-";
 const STUDIO = "lt-edit-";
 
 /** The form in which a book's id stands in the address of its play page. */
-export const playRouteId = (bookId: string): string =>
-  isPlain(bookId) && !bookId.startsWith(PLAY) ? bookId : `${PLAY}${toBase64Url(bookId)}`;
+export const playRouteId = (bookId: string): string => inRoute(bookId, PLAY);
 
 /** The form in which a draft's id stands in an address of the studio. */
-export const studioRouteId = (draftId: string): string =>
-  isPlain(draftId) && !draftId.startsWith(STUDIO) ? draftId : `${STUDIO}${toBase64Url(draftId)}`;
+export const studioRouteId = (draftId: string): string => inRoute(draftId, STUDIO);
+
+const inRoute = (id: string, prefix: string): string =>
+  PLAIN_ID.test(id) && !id.startsWith(prefix) ? id : prefix + toBase64Url(id);
 
 /** The id behind an address of either kind. */
 export function idOfRoute(routeId: string): string {
@@ -115,11 +117,9 @@ export function idOfRoute(routeId: string): string {
   if (!prefix) return routeId;
   const id = fromBase64Url(routeId.slice(prefix.length));
   // Another spelling of an id's address isn't one of ours.
-  if (!id || (prefix === PLAY ? playRouteId(id) : studioRouteId(id)) !== routeId) throw new Error("作品标识无效。");
+  if (!id || inRoute(id, prefix) !== routeId) throw new Error("作品标识无效。");
   return id;
 }
-
-const isPlain = (id: string): boolean => PLAIN_ID.test(id) && id !== "." && id !== "..";
 
 function toBase64Url(text: string): string {
   const binary = Array.from(new TextEncoder().encode(text), byte => String.fromCharCode(byte)).join("");
