@@ -18,7 +18,7 @@ export function draftField(path: string, label: string, value: unknown, options:
 }
 
 /** What stands in brackets behind a name is a remark under it. */
-export const draftLabel = (label: string, path: string): Markup =>
+const draftLabel = (label: string, path: string): Markup =>
   html`<div class="st-label"><label for="${idOf(path)}">${label
     .split(/(?=（)/)
     .map((part, index) => (index === 0 ? html`<b>${part}</b>` : html`<small>${part}</small>`))}</label></div>`;

@@ -5,7 +5,7 @@ import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
 import { openingOf } from "../../story/world-engine";
-import { act, draftField, draftLabel, section, select } from "./draft-fields";
+import { act, draftField, draftSelect, section } from "./draft-fields";
 
 /** The settings by which the web studio's worlds are played, as fields of the draft. Their paths begin with "site.". */
 
@@ -179,8 +179,7 @@ function valueAt(config: SiteConfig, name: string): unknown {
 function field(path: string, { label, kind, options = [], range, isRead }: FieldRule, value: unknown): Markup {
   if (kind === "tick")
     return html`<div class="st-field" data-key="${path}">${tick({ "data-path": path }, label, value)}</div>`;
-  if (kind === "choice")
-    return html`<div class="st-field" data-key="${path}">${draftLabel(label, path)}${select(path, value, options)}</div>`;
+  if (kind === "choice") return draftSelect(path, label, value, options);
   const shown = Array.isArray(value) ? value.map(textOf).join(kind === "text" ? "，" : "\n") : textOf(value);
   const form = kind === "number" ? "number" : kind === "text" ? "line" : isRead ? "book" : "hand";
   return draftField(path, label, shown, {
