@@ -1,3 +1,4 @@
+import { textOf } from "../contract/loose-values";
 import { html, type Markup, nothing, trusted } from "./markup";
 
 export interface FieldOptions {
@@ -63,3 +64,10 @@ export const entries = (form: FormData, name: string): string[] => form.getAll(n
 
 /** The same without the blanks around it. */
 export const trimmedEntry = (form: FormData, name: string): string => entry(form, name).trim();
+
+/** The pieces of what was typed as a list. */
+export const lists = (text: unknown): string[] =>
+  textOf(text)
+    .split(/[,，、\n]/)
+    .map(piece => piece.trim())
+    .filter(Boolean);

@@ -1,6 +1,7 @@
 import type { Book, Draft } from "../../contract/library";
 import { rememberPlace } from "../../kit/dialogs";
 import { failureText, showFailure } from "../../kit/failures";
+import { lists } from "../../kit/form-fields";
 import { nothing, stage } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { redraw } from "../../kit/world-redraw";
@@ -16,7 +17,7 @@ import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDr
 import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { versionsOf } from "./publish-draft";
 import { siteRow, siteRowName, updateSiteField } from "./site-config-form";
-import { entryWords, lists } from "./world-rules";
+import { entryWords } from "./world-rules";
 
 const AUTOSAVE_MS = 260;
 

@@ -2,7 +2,7 @@ import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../co
 import { type Fields, isRecord, isRecords, parseJson, recordsOf, textOf } from "../../contract/loose-values";
 import { keepEntries } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
-import { choices, type Option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { choices, lists, type Option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog, dotted } from "../../kit/world-ui";
@@ -81,12 +81,6 @@ export function structure(book: Book): Markup {
 /** What the search for an entry looks at. */
 export const entryWords = ({ name, text, aliases = [] }: WorldEntry): string =>
   [name, text, ...aliases].join(" ").toLowerCase();
-
-export const lists = (text: unknown): string[] =>
-  textOf(text)
-    .split(/[,，、\n]/)
-    .map(piece => piece.trim())
-    .filter(Boolean);
 
 /** Lays changes over a book, if its rules hold afterwards. */
 export function applyRules(book: Book, patch: Partial<Book>): void {

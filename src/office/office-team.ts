@@ -1,6 +1,6 @@
 import type { MaterialPlugin, OfficeBot } from "../../contract/office";
 import { keepEntries } from "../../kit/dialogs";
-import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { entries, entry, lists, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { type Acts, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import type { BotChats } from "./office-chat";
@@ -200,9 +200,6 @@ function pluginDialog(page: OfficePage): void {
   </div>`;
   const box = page.popup("新建材料插件", body, "创建插件", form => {
     const fields = ["name", "kind", "groupBy", "sumBy", "example", "expects"].map(name => [name, entry(form, name)]);
-    const keywords = entry(form, "keywords")
-      .split(/[,，、\n]/)
-      .map(word => word.trim());
     return addPlugin(
       page,
       pluginDefinition({
@@ -210,7 +207,7 @@ function pluginDialog(page: OfficePage): void {
         type: "lt-office-plugin",
         version: 1,
         permission: "selected-material",
-        keywords: keywords.filter(word => word !== ""),
+        keywords: lists(form.get("keywords")),
       }),
     );
   });
