@@ -54,6 +54,7 @@ const unknown: [what: string, bytes: Uint8Array][] = [
     ) as Uint8Array,
   ],
   ["Japanese", encode("吾輩は猫である。名前はまだ無い。どこで生れたかとんと見当がつかぬ。", "shift_jis")],
+  ["a word whose end is missing", new TextEncoder().encode("渔网").slice(0, -1)],
   [
     "Russian",
     Uint8Array.from([..."Жили-были старик со старухой у самого синего моря"], one => {

@@ -40,7 +40,9 @@ export const hasWideMark = ([first, second]: Uint8Array): boolean =>
 function encodingOf(bytes: Uint8Array): string {
   const start = Math.max(0, bytes.findIndex(byte => byte > 0x7f) - 1);
   const sample = bytes.subarray(start, start + SAMPLE_BYTES);
-  const shares = ["gb18030", "big5", "utf-8"].map(encoding => ({ encoding, ...measure(sample, encoding) }));
+  // Of a longer text, a sample may end within a letter.
+  const isCut = start + SAMPLE_BYTES < bytes.length;
+  const shares = ["gb18030", "big5", "utf-8"].map(encoding => ({ encoding, ...measure(sample, encoding, isCut) }));
   const [best, next] = shares.toSorted((a, b) => b.share - a.share);
   const [chinese] = shares;
   if (chinese?.isSound && isSimplified(sample)) return "gb18030";
@@ -52,9 +54,12 @@ function encodingOf(bytes: Uint8Array): string {
   throw new Error(UNKNOWN_ENCODING);
 }
 
-function measure(sample: Uint8Array, encoding: string): { letters: number; share: number; isSound: boolean } {
-  // A sample may end within a letter.
-  const letters = [...new TextDecoder(encoding).decode(sample, { stream: true })].filter(letter => letter > "\x7f");
+function measure(
+  sample: Uint8Array,
+  encoding: string,
+  isCut: boolean,
+): { letters: number; share: number; isSound: boolean } {
+  const letters = [...new TextDecoder(encoding).decode(sample, { stream: isCut })].filter(letter => letter > "\x7f");
   const known = letters.filter(letter => common.has(letter)).length;
   // Both stand for bytes that mean nothing in this encoding.
   const isSound = !letters.some(letter => letter === "\ufffd" || (letter >= "\ue000" && letter <= "\uf8ff"));
