@@ -10,7 +10,7 @@ const values = (more: Partial<PostValues> = {}): PostValues => ({
   plugins: ["outline", "gone"],
   connectionId: "",
   sources: [
-    { name: "记", text: "贴" },
+    { name: "记", text: "贴[S1:L2, S3:L4]" },
     { file: true, name: "周.txt", path: "周.txt", token: "t1" },
   ],
   ...more,

@@ -152,7 +152,9 @@ export async function readPostSources(
 ): Promise<TaskSource[]> {
   if (post.sources.some(source => source.file && !source.token))
     throw new Error("请在岗位设置中重新选择已备份的项目文件。");
-  const granted = post.sources.map(source => (source.file ? { ...source, text: "" } : { ...source, path: "" }));
+  const granted = post.sources.map(source =>
+    source.file ? { ...source, text: "" } : { ...source, text: withoutOldCitations(source.text), path: "" },
+  );
   const sources = await readAgain(api.office, post.workspaceId, granted);
   if (!store.appointments?.includes(post)) throw new Error("岗位授权已变化，请重新派单。");
   // The grants stay with the post.

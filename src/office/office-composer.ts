@@ -21,7 +21,7 @@ import { citedAnew, createTask, DIRECT_BOT, limited, type TaskInput } from "./of
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
 import { mayReplaceDraft, maySpare } from "./office-spare";
-import { freshDraft, memoryOf, templates, workspaceKey } from "./office-store";
+import { freshDraft, memoryOf, templates, withoutOldCitations, workspaceKey } from "./office-store";
 import { runInSight } from "./office-task";
 import { badge, date, modeName, options, ticked, userText } from "./office-view";
 
@@ -237,7 +237,8 @@ export function composerActs(page: OfficePage): Acts {
       const box = popup("粘贴材料", body, "添加材料", async form => {
         const text = trimmedEntry(form, "text");
         if (!text) throw new Error("请输入材料正文");
-        await addSources(target, [{ name: trimmedEntry(form, "name") || "手动材料", text, path: "" }]);
+        const name = trimmedEntry(form, "name") || "手动材料";
+        await addSources(target, [{ name, text: withoutOldCitations(text), path: "" }]);
       });
       keepEntries(ctx, box, store.workspaceId);
     },

@@ -7,6 +7,7 @@ import { chooseSpace } from "./office-composer";
 import { withSources } from "./office-context";
 import type { ScriptTests } from "./office-js-tests";
 import type { OfficePage } from "./office-page";
+import { withoutOldCitations } from "./office-store";
 import { date, userText } from "./office-view";
 
 const MOST_SHOWN = 40;
@@ -99,7 +100,9 @@ export function projectActs(page: OfficePage, scriptTests: ScriptTests): Acts {
       if (!run) return;
       const draft = page.draft();
       await ctx.writes.change(draft, {}, patch => {
-        Object.assign(patch, withSources(draft, [{ name: run.title, text: run.output, path: "" }]));
+        // A search may have found an exported deliverable.
+        const found = { name: run.title, text: withoutOldCitations(run.output), path: "" };
+        Object.assign(patch, withSources(draft, [found]));
       });
       show({ page: "work", taskId: "" });
     },

@@ -1,6 +1,6 @@
 import type { TaskDraft } from "../../contract/office";
 import type { OfficeContext } from "./office-context";
-import { chatGoal, templates } from "./office-store";
+import { chatGoal, templates, withoutOldCitations } from "./office-store";
 import { agrees } from "./office-view";
 
 /** What somebody has written or pasted for a task. */
@@ -8,6 +8,9 @@ const wordsIn = ({ prompt, sources }: TaskDraft): string[] => [
   prompt,
   ...sources.filter(({ path }) => !path).map(({ text }) => text),
 ];
+
+/** A pasted deliverable has lost them. */
+const plain = (text: string): string => withoutOldCitations(text).trim();
 
 /** Whether such words may go: somebody is asked when they stand nowhere else. */
 export async function maySpare(
@@ -22,8 +25,8 @@ export async function maySpare(
     ...[...flows, ...tasks].map(({ prompt }) => prompt),
     ...tasks.flatMap(({ sources, versions }) => [...sources, ...versions].map(({ text }) => text)),
     ...projectRuns.map(({ output }) => output),
-  ].map(text => text.trim());
-  if (words.every(text => known.includes(text.trim()))) return true;
+  ].map(plain);
+  if (words.every(text => known.includes(plain(text)))) return true;
   return agrees(popup, title, "这里写下或粘贴的文字没有存到别处，确认后无法找回。", label);
 }
 

@@ -89,8 +89,11 @@ export function expectText(value: unknown, name: string, max: number): string {
 /** A carriage return before a line feed belongs to the break. */
 export const linesOf = (text: string): string[] => text.split(/\r?\n/);
 
-/** For what comes from another task: its materials have other numbers here, or aren't there. */
-export const withoutOldCitations = (text: string): string => text.replace(/\[S\d+:L\d+\]/g, "");
+/**
+ * For what comes from another task: its materials have other numbers here, or aren't there. In conversations, models also
+ * cite several lines at once.
+ */
+export const withoutOldCitations = (text: string): string => text.replace(/\[S\d+:L\d[\dSL:,，、;；~～–\- ]*\]/g, "");
 
 /** What a material says. A file that cites others is an exported deliverable. */
 export const wordsOf = ({ text, path }: { text: string; path?: string }): string =>

@@ -208,6 +208,24 @@ test("a folder on a drive that isn't connected is said to be gone, and used as s
   expect(store.drafts?.desk?.sources).toEqual([note]);
 });
 
+test("what is pasted from another task, or found in its deliverable, cites none of the materials of the next one", async () => {
+  const { store, ctx } = fixture;
+  const text = "收入 9 万 [S1:L1]";
+  store.tasks = [Object.assign(task(), { versions: [{ id: "v", time: 0, text, origin: "模型交付" }] })];
+  store.projectRuns = [{ id: "r", workspaceId: "", title: "检索 · 收入", output: `周报.md:3　${text}`, time: 0 }];
+  await ctx.save();
+  await click("[data-act=paste]");
+  await enter("text", text);
+  await submit();
+  await click(".of-tabs [data-id=project]");
+  await click("[data-act=use-record]");
+  const texts = () => store.drafts?._?.sources.map(source => source.text);
+  expect(texts()).toEqual(["收入 9 万 ", "周报.md:3　收入 9 万 "]);
+  // It is still there to be pasted again.
+  await click("[data-act=remove-source]");
+  expect(texts()).toHaveLength(1);
+});
+
 test("a copy of a companion's task reads the files of its post, as long as they are granted", async () => {
   const { store } = fixture;
   const sources = [{ file: true, name: "周.md", path: "周.md", token: "t" }];
