@@ -191,17 +191,26 @@ const recordOf = (messages: OfficeMessage[], bot: OfficeBot): string =>
     .map(message => `${authorOf(message, bot)}：${message.content}`)
     .join("\n\n");
 
+/** The materials of each question, of which only the names are kept: after a restart nobody knows what stood in them. */
+const askedAbout = new WeakMap<OfficeMessage, TaskSource[]>();
+
+const isSame = (before: TaskSource[] | undefined, now: TaskSource[]): boolean =>
+  before?.length === now.length &&
+  before.every(({ name, text }, at) => name === now[at]?.name && text === now[at].text);
+
 /**
  * Messages for whoever reads them now. What they cite would lead into other materials, where there are others by now, and
  * their "tomorrow" into another day.
  */
-function readNow(messages: OfficeMessage[], materials: string[] = []): OfficeMessage[] {
-  let cited: string[] = [];
+function readNow(messages: OfficeMessage[], materials: TaskSource[] = []): OfficeMessage[] {
+  let sources: { name: string }[] = [];
+  let isCited = false;
   return messages.map(message => {
     const { role, time } = message;
-    if (role === "user" && message.sources.length > 0) cited = message.sources;
-    const isCited = materials.length > 0 && cited.join("\n") === materials.join("\n");
-    const sources = cited.map(name => ({ name }));
+    if (role === "user" && message.sources.length > 0) {
+      sources = message.sources.map(name => ({ name }));
+      isCited = isSame(askedAbout.get(message), materials);
+    }
     const content = isCited ? message.content : withoutCitations(message.content, sources);
     const day = role === "user" && earlierDay(time);
     return { ...message, content: day ? `（${day}）${content}` : content };
@@ -243,8 +252,7 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
     bot.acceptance && `验收标准：${bot.acceptance}`,
     bot.example && `岗位示例：${bot.example}`,
   ];
-  const names = materials.map(({ name }) => name);
-  const talk = readNow(messages, names)
+  const talk = readNow(messages, materials)
     .slice(-MOST_SENT)
     .map(({ role, content: text }) => ({ role, content: text }));
   return inAnyRoom(room => [
@@ -272,6 +280,7 @@ async function answer(
     sources: materials.map(({ name }) => name),
   };
   messages.push(question);
+  askedAbout.set(question, materials);
   state.draw();
   try {
     await ctx.save(messages);

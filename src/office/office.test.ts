@@ -440,8 +440,8 @@ test("a bot is asked about what a file holds now, not when it was chosen", async
 test("what a bot has cited leads into no other file that it is asked about later", async () => {
   const { store } = fixture;
   await click(".of-tabs [data-id=bots]");
-  const ask = async (name: string) => {
-    Object.assign(store.drafts?._ ?? {}, { sources: [source(name, "收入 9 万元")] });
+  const ask = async (name: string, text = "收入 9 万元") => {
+    Object.assign(store.drafts?._ ?? {}, { sources: [source(name, text)] });
     await click("[data-act=bot-chat]");
     find<HTMLInputElement>("dialog [name=attach]").checked = true;
     await enter("message", "收入多少？");
@@ -453,6 +453,7 @@ test("what a bot has cited leads into no other file that it is asked about later
   await ask("上周.md");
   expect(await ask("上周.md")).toBe("9 万元 [S1:L1]。");
   expect(await ask("本周.md")).toBe("9 万元。");
+  expect(await ask("本周.md", "收入待定")).toBe("9 万元。");
 });
 
 test("a bot is told on which day somebody has spoken of tomorrow", async () => {
