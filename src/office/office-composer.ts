@@ -373,6 +373,7 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
   if (name === "workspace") {
     await ctx.writes.change(store, { workspaceId: value });
     show({ taskId: "", lostSpaceId: "" });
+    await lookForFolder(page);
   } else if (name === "mode") {
     const first = (draft.botIds ?? enabledBots(store).map(({ id }) => id)).slice(0, 1);
     await change(draft, { mode: value as TaskMode, ...(value === "bot" && { botIds: first }) });

@@ -3,7 +3,7 @@ import { asDanger } from "../../kit/dialogs";
 import { entry, textField } from "../../kit/form-fields";
 import { type Acts, html, type Markup } from "../../kit/markup";
 import { button } from "../../kit/world-ui";
-import { chooseSpace } from "./office-composer";
+import { chooseSpace, lookForFolder } from "./office-composer";
 import { withSources } from "./office-context";
 import type { ScriptTests } from "./office-js-tests";
 import type { OfficePage } from "./office-page";
@@ -75,6 +75,7 @@ export function projectActs(page: OfficePage, scriptTests: ScriptTests): Acts {
   };
   /** For tools that read the folder: without one the user is asked for it first. */
   const inFolder = (use: (workspaceId: string, keep: ReturnType<typeof record>) => unknown) => async () => {
+    await lookForFolder(page);
     if ((!store.workspaceId || needsGrant(page)) && !(await chooseSpace(page, store.workspaceId))) return;
     await use(store.workspaceId, record(store.workspaceId));
   };

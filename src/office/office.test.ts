@@ -208,6 +208,22 @@ test("a folder on a drive that isn't connected is said to be gone, and used as s
   expect(store.drafts?.desk?.sources).toEqual([note]);
 });
 
+test("a project's folder is looked for when somebody goes there, and before its tools ask for another one", async () => {
+  const { store, ctx } = fixture;
+  let state = "missing";
+  // Any other question would fail.
+  Object.assign(answers ?? {}, { checkWorkspace: () => state, gitInfo: () => ({ note: "普通目录" }) });
+  store.spaces = [{ id: "shared", name: "共享", path: "Z:\\共享" }];
+  await ctx.save();
+  area.office(ctx);
+  await enter("workspace", "shared");
+  expect(find(".of-context").textContent).toContain("现在找不到这个目录");
+  state = "granted";
+  await click(".of-tabs [data-id=project]");
+  await click("[data-act=git]");
+  expect(store.projectRuns).toMatchObject([{ output: "普通目录" }]);
+});
+
 test("what is pasted from another task, or found in its deliverable, cites none of the materials of the next one", async () => {
   const { store, ctx } = fixture;
   const text = "收入 9 万 [S1:L1]";
