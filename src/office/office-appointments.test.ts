@@ -57,7 +57,7 @@ test("a companion works under its own name, by its post's rules, on what the fil
   const fixture = officeFixture({ refreshSources });
   const post = hire(fixture);
   // The post's own materials come first: the numbers of the others are new.
-  const extraSources = [{ name: "上一轮交付稿", text: "加[S1:L1]" }];
+  const extraSources = [{ name: "周.txt", path: "去年/周.txt", text: "加[S1:L1]" }];
   const task = await makeCompanionTask(fixture.ctx, fixture.store, bond({ nickname: "阿舟" }), "写纪要", {
     extraSources,
   });
@@ -69,7 +69,7 @@ test("a companion works under its own name, by its post's rules, on what the fil
     appointmentId: post.id,
     appointmentRevision: 1,
     appointmentName: "会议纪要",
-    sources: [{ text: "贴" }, { text: "新", path: "周.txt" }, { text: "加" }],
+    sources: [{ text: "贴" }, { text: "新", path: "周.txt" }, { name: "去年/周.txt", text: "加" }],
     bots: [
       { id: "main-direct", name: "阿舟", role: "整理\n角色资料：守灯人", memory: "先列风险", plugins: ["outline"] },
     ],

@@ -74,7 +74,7 @@ export function updateAppointment(
 export interface DispatchOptions {
   /** Id of the post; needed where the companion has several. */
   jobId?: string;
-  extraSources?: { name: string; text: string }[];
+  extraSources?: { name: string; text: string; path?: string }[];
 }
 
 /** A task that a companion works on by itself, neither placed in the store nor saved. */
@@ -120,7 +120,12 @@ export async function makeCompanionTask(
     budget: 3,
     sources: [
       ...sources,
-      ...extraSources.map(({ name, text }) => ({ name, text: withoutOldCitations(text), path: "" })),
+      // Read as they are now: they don't belong to the post, whose files are read again.
+      ...extraSources.map(({ name, text, path }) => ({
+        name: path || name,
+        text: withoutOldCitations(text),
+        path: "",
+      })),
     ],
     bots: [bot],
   });
