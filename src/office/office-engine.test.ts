@@ -99,6 +99,19 @@ test.each(laterFiles)(
   },
 );
 
+test("a text that is returned before there is a deliverable keeps the lines that it cites, too", async () => {
+  const task = createTask(input({ budget: 2, bots: [bot("甲")] }));
+  const model = standIn();
+  await run(task, model.chat);
+  returnStep(task, "bot-甲", "再短些");
+  task.budget = 4;
+  await run(task, model.chat, { readSources: async () => [source("潮位.csv", "零\n一\n二")] });
+  expect(JSON.parse(model.requests[2]?.messages[1]?.content ?? "")).toMatchObject({
+    materials: "潮位.csv\n[S1:L1] 一\n[S1:L2] 二",
+    returned: { result: "甲员的稿 [S1:L2]" },
+  });
+});
+
 const plans: [name: string, reply: string, error: RegExp][] = [
   [
     "one bot twice",

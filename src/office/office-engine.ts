@@ -337,7 +337,8 @@ const isBotStep = ({ id }: OfficeStep): boolean => id.startsWith("bot-");
  */
 async function takeSources({ task, readSources, check, log }: Run): Promise<string> {
   const { sources: known, versions, steps } = task;
-  const isWritten = versions.length > 0 || steps.some(({ id, output }) => id !== "plan" && output);
+  const isWritten =
+    versions.length > 0 || steps.some(({ id, output, history }) => id !== "plan" && (output || history));
   const read = await readSources().catch(sentenceOf);
   check();
   if (!isWritten) {
