@@ -23,6 +23,8 @@ export async function maySpare(
   const known = [
     ...["", chatGoal, ...templates.values()],
     ...[...flows, ...tasks].map(({ prompt }) => prompt),
+    // A copy begins with the blanks of its goal.
+    ...tasks.map(({ template = "" }) => template),
     ...tasks.flatMap(({ sources, versions }) => [...sources, ...versions].map(({ text }) => text)),
     ...projectRuns.map(({ output }) => output),
   ].map(plain);

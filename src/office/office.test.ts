@@ -173,6 +173,9 @@ test("whoever gets all materials also gets those that come later; whoever doesn'
     // Of the day on which the copy is run.
     prompt: "{{日期}} 的日报",
   });
+  // Which still stands in the task.
+  await click("[data-act=template]");
+  expect(store.drafts?._?.prompt).toContain("项目周报");
 });
 
 test("a folder on a drive that isn't connected is said to be gone, and used as soon as it is back", async () => {
