@@ -267,15 +267,17 @@ test("a workspace goes where its files are, and not into another folder while it
   const workspaceId = await grant(act);
   answers.push([join(project, "a.md")]);
   await act("chooseSources", { workspaceId });
-  const moved = join(folder, "搬家");
+  const [desk, moved, renamed] = [join(folder, "家", "桌面"), join(folder, "家", "搬家"), join(folder, "家", "新年")];
+  mkdirSync(desk, { recursive: true });
   renameSync(project, moved);
-  mkdirSync(join(folder, "桌面"));
-  const ids = [];
-  for (const path of [join(folder, "桌面"), moved]) {
+  const goesTo = async (path: string) => {
     answers.push(path);
-    ids.push((await act("chooseWorkspace", { workspaceId })).id === workspaceId);
-  }
-  expect(ids).toEqual([false, true]);
+    return (await act("chooseWorkspace", { workspaceId })).id === workspaceId;
+  };
+  expect([await goesTo(desk), await goesTo(moved)]).toEqual([false, true]);
+  rmSync(join(moved, "a.md"));
+  renameSync(moved, renamed);
+  expect(await goesTo(renamed)).toBe(true);
 });
 
 test("a damaged list of permissions is set aside, and one that couldn't be read is asked again", async () => {

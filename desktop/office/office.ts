@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { fieldsOf } from "../../contract/loose-values";
 import type { OfficeActions, OfficeSpace } from "../../contract/office";
 import type { ChannelRegistry } from "../channels";
@@ -104,7 +104,9 @@ async function chooseWorkspace(
   const known = [...spaces, ...revoked].find(([, folder]) => folder === root)?.[0];
   const isHomeless = isWorkspaceId(workspaceId) && (await checkWorkspace(permissions, { workspaceId })) === "missing";
   const files = [...selections.values()].filter(file => file.workspaceId === workspaceId);
-  const isMoved = files.length === 0 || files.some(file => existsSync(join(root, file.relative)));
+  // Whoever renames a folder may have cleared it out.
+  const isRenamed = dirname(spaces.get(String(workspaceId)) ?? "") === dirname(root);
+  const isMoved = files.length === 0 || isRenamed || files.some(file => existsSync(join(root, file.relative)));
   const id = known ?? (isHomeless && isMoved ? workspaceId : randomUUID());
   revoked.delete(id);
   spaces.set(id, root);
