@@ -63,6 +63,20 @@ test("a deliverable that is revised with a file that has changed cites its lines
   expect(task.sources[2]?.text).toBe(cited);
 });
 
+test("a deliverable that is revised follows the rows of a workbook when others come before them", () => {
+  const file = (path: string, text: string) => source(path, text, { path });
+  const last = source("上一轮交付稿", "灯 4 [S1:L2]，油 3 [S1:L3]，二季度 4 [S2:L2]");
+  const sources = [
+    file("价目.xlsx", "工作表 一\nA1=灯\tB1=4\nA2:A3=油\tB2=3"),
+    file("季度.txt", "Q1=9\nQ2=4\nQ3=4"),
+    last,
+  ];
+  const draft = { ...freshDraft(), sources };
+  Object.assign(draft, withSources(draft, [file("价目.xlsx", "工作表 一\nA1=绳\tB1=4\nA2=灯\tB2=4\nA3:A4=油\tB3=5")]));
+  Object.assign(draft, withSources(draft, [file("季度.txt", "Q1=9\nQ3=4")]));
+  expect(draft.sources[2]?.text).toBe("灯 4 [S1:L3]，油 3 ，二季度 4 ");
+});
+
 test("a deliverable that is revised without one of its materials still cites the others", () => {
   const last = source(
     "上一轮交付稿",

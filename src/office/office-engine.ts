@@ -263,9 +263,13 @@ const JOINED = /\[S\d+:L\d+(?: *[-–—~～至到,，、;；] *(?:S\d+:)?L?\d+)
  */
 export function citedAnew(known: TaskSource[], now: (TaskSource | undefined)[]): TaskSource[] {
   const [before = [], after = []] = [known, now].map(all => all.map(source => (source ? linesOf(source.text) : [])));
+  const [rowsBefore = [], rowsAfter = []] = [before, after].map(all =>
+    all.map((lines, at) => (/\.xlsx$/i.test(now[at]?.path ?? "") ? lines.map(withoutRow) : [])),
+  );
   const follow = (_cited: string, source: string, line: string) => {
     const at = Number(source) - 1;
-    const place = placeNow(before[at] ?? [], Number(line) - 1, after[at] ?? []);
+    const exact = placeNow(before[at], Number(line) - 1, after[at]);
+    const place = exact < 0 ? placeNow(rowsBefore[at], Number(line) - 1, rowsAfter[at]) : exact;
     return place < 0 ? "" : `[S${now.slice(0, at + 1).filter(Boolean).length}:L${place + 1}]`;
   };
   return now
@@ -276,8 +280,11 @@ export function citedAnew(known: TaskSource[], now: (TaskSource | undefined)[]):
     });
 }
 
+/** A row of a workbook says where it stands, such as "A5=灯", and others may have come before it. */
+const withoutRow = (line: string): string => line.replace(/(^|[\t:])([A-Z]{1,3})\d{1,7}(?=[:=])/g, "$1$2");
+
 /** Where a line stands in a later text, or -1. Of several that say the same, nobody knows which one it was. */
-function placeNow(before: string[], place: number, after: string[]): number {
+function placeNow(before: string[] = [], place: number, after: string[] = []): number {
   const words = before[place];
   if (words === undefined) return -1;
   if (after[place] === words) return place;
