@@ -29,7 +29,7 @@ const CITED = new RegExp(
 );
 /** At its beginning, behind a pause, or behind a word that wants another one, a sentence speaks of the source itself. */
 const SPOKEN_OF =
-  /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(]|[根依]据|[按参对依]照|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[如据]|(?<![意可常少罕看听会预偏成主远高创再碰遇接引起多不未所想])见|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
+  /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(]|[根依]据|[按参对依]照|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[如据]|(?<![意可常少罕看听会预偏成主远高创再碰遇接引起多不未所想灼己]|而易|闻乐|(?<!漏)洞)见|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
 
 /** A deliverable for others, who have none of its sources. Those of which its sentences speak are named. */
 export function withoutCitations(text: string, sources: Pick<TaskSource, "name">[]): string {
