@@ -22,8 +22,9 @@ test("a goal's blanks are filled with the materials and the day", () => {
   expect(goalOf({})).toBe(`根据 本次输入 整理 ${today}，再看 本次输入`);
   const sources = [source("$&.txt", "一"), source("乙", "二")];
   expect(goalOf({ sources })).toBe(`根据 $&.txt、乙 整理 ${today}，再看 $&.txt、乙`);
-  // A copy may get other materials.
-  expect(createTask(inputs({ sources, prompt })).template).toBe(prompt);
+  // A copy may get other materials, and a title has no room for their names.
+  const title = `根据 材料 整理 ${today}，再看 材料`;
+  expect(createTask(inputs({ sources, prompt }))).toMatchObject({ template: prompt, title });
 });
 
 test("a file that is chosen again takes its own place, with the bots that get it", () => {

@@ -45,8 +45,8 @@ const MATERIALS = "{{材料}}";
 export function createTask(input: TaskInput, now = Date.now()): OfficeTask {
   const { mode, workspaceId, sources, master, bots, plugins } = input;
   const goal = input.template ?? input.prompt;
-  const named = goal.replaceAll(MATERIALS, () => sources.map(placeOf).join("、") || "本次输入");
-  const prompt = expectText(named.replaceAll(DAY, calendarDay(now)), "任务目标", 6000);
+  const goalWith = (materials: string) => goal.replaceAll(MATERIALS, () => materials).replaceAll(DAY, calendarDay(now));
+  const prompt = expectText(goalWith(sources.map(placeOf).join("、") || "本次输入"), "任务目标", 6000);
   const isLocal = mode === "local";
   if (!modes.includes(mode)) throw new Error("未知执行方式");
   if (isLocal && sources.length === 0) throw new Error("本地材料整理需要至少一份材料");
@@ -56,7 +56,13 @@ export function createTask(input: TaskInput, now = Date.now()): OfficeTask {
   if (!isLocal && !bots.every(bot => bot.connectionId)) throw new Error("参与的 Bot 需要可用的模型连接");
   return {
     id: crypto.randomUUID(),
-    title: startOf(prompt.replace(/\r?\n.*/s, ""), 60),
+    // Where it began with the files, each week's report would be called the same.
+    title: startOf(
+      goalWith("材料")
+        .trim()
+        .replace(/\r?\n.*/s, ""),
+      60,
+    ),
     prompt,
     ...([DAY, MATERIALS].some(blank => goal.includes(blank)) && { template: goal }),
     mode,
