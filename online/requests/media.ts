@@ -4,6 +4,7 @@ import { nameOfStoredMedium, refuseGoneMedia, storedMediumPath } from "../../con
 import { changeTexts } from "../../contract/long-texts";
 import type { UploadAnswer } from "../../contract/studio";
 import { ServiceRefusal } from "../../service/service-request";
+import { forgetPlace } from "./photo-place";
 
 export interface MediaRecords {
   media: Media;
@@ -66,7 +67,9 @@ export function readUpload(dataUrl: unknown): { kind: UploadAnswer["kind"]; data
   if (!type) throw new ServiceRefusal("请选择 PNG、JPEG、WebP、GIF、SVG、MP3、MP4 或 WebM 文件。", 415);
   const kind = type.split("/")[0] as UploadAnswer["kind"];
   if (bytes.length > limits[kind]) throw new ServiceRefusal("文件太大了。", 413);
-  return { kind, dataUrl: `data:${type};base64,${base64}` };
+  // Whoever knows its name may see it.
+  if (type === "image/jpeg") forgetPlace(bytes);
+  return { kind, dataUrl: `data:${type};base64,${bytes.toString("base64")}` };
 }
 
 /** The address under which pages load a medium. */
