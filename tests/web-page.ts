@@ -28,6 +28,8 @@ interface Wishes {
   hears?: string;
   /** With moving stars, our typefaces and all that the browser does beside the page. It takes twice the time. */
   isWhole?: boolean;
+  /** It is touched, and a page has the width that it asks for. */
+  isPhone?: boolean;
 }
 
 /** Settles when the browser has stored these words for a page, in whichever of its databases, or no longer has them. */
@@ -61,6 +63,7 @@ export async function openWeb({
   paceMs = 0,
   hears,
   isWhole,
+  isPhone = false,
 }: Wishes = {}): Promise<WebPage> {
   const site = await startSite({ paceMs });
   const launching = {
@@ -84,6 +87,8 @@ export async function openWeb({
     reducedMotion: isWhole ? "no-preference" : "reduce",
     colorScheme: "dark",
     viewport: { width, height },
+    isMobile: isPhone,
+    hasTouch: isPhone,
     locale: "zh-CN",
   } as const;
 

@@ -22,6 +22,16 @@ function offerDraft(): void {
   if (document.activeElement === document.body && matchMedia("(pointer: fine)").matches) focusDraft();
 }
 
+/**
+ * After a press that needs no more words, such as a choice: whoever works by keyboard goes on in the draft. A keyboard on the
+ * screen would cover the story; only those who chat keep it.
+ */
+export function readOn({ place }: Play): void {
+  const isOnScreen = document.body.classList.contains("l-keyboard");
+  if (isOnScreen ? place.isCharacter : matchMedia("(pointer: fine)").matches) focusDraft();
+  else if (isOnScreen) (document.activeElement as HTMLElement | null)?.blur();
+}
+
 /** The sheet on which the player writes. It stays writable while a reply comes in. */
 export function DraftBox({ play }: { play: Play }) {
   const draft = usePart(play, state => state.draft);
@@ -44,7 +54,7 @@ export function DraftBox({ play }: { play: Play }) {
       onSend={() => {
         void sendTurn(play);
         // The button rests now.
-        focusDraft();
+        readOn(play);
       }}
       // A double click also presses the button that rests by then, which takes the focus from the draft.
       onPointerUp={giveFocusBack}
@@ -68,6 +78,7 @@ export function DraftBox({ play }: { play: Play }) {
           if (event.key !== "Enter" || event.shiftKey) return;
           event.preventDefault();
           void sendTurn(play);
+          if (play.state.work) readOn(play);
         }}
       />
       <div className="ui-actions">
@@ -75,7 +86,7 @@ export function DraftBox({ play }: { play: Play }) {
           <Button
             onClick={() => {
               stopReply(play);
-              focusDraft();
+              readOn(play);
             }}
           >
             停止

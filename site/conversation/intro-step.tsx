@@ -9,7 +9,7 @@ import { change, usePart } from "../controls/store";
 import { recall } from "../requests/page-memory";
 import { OwnFrame } from "../texts/own-frame";
 import { buildFormFrame } from "../texts/pre-chat-document";
-import { focusDraft, giveFocusBack } from "./draft-box";
+import { giveFocusBack, readOn } from "./draft-box";
 import {
   fieldLook,
   formText,
@@ -67,7 +67,7 @@ function AuthorForm({ play, config }: IntroParts) {
     change(play, { values: message.data, alert: "" });
     putBeforeDraft(play, text);
     endIntro(play);
-    focusDraft();
+    readOn(play);
   }
 
   async function pass(): Promise<void> {
@@ -129,7 +129,7 @@ function CharacterSheet({ play }: { play: Play }) {
     setTimeout(() => {
       if (!holds()) return;
       endIntro(play);
-      focusDraft();
+      readOn(play);
     }, SAID_MS);
   }
 

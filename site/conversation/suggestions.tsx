@@ -1,6 +1,6 @@
 import { Link, useLocation } from "react-router";
 import { signInPath } from "../requests/return-path";
-import { focusDraft } from "./draft-box";
+import { readOn } from "./draft-box";
 import type { Play } from "./play-state";
 import { sendTurn } from "./play-turns";
 
@@ -16,7 +16,7 @@ export const Suggestions = ({ play, texts }: { play: Play; texts: string[] }) =>
           key={text}
           onClick={() => {
             // The words go, and whoever works by keyboard would be left nowhere.
-            focusDraft();
+            readOn(play);
             void sendTurn(play, text);
           }}
         >
