@@ -6,13 +6,17 @@ beforeAll(async () => void (web = await openWeb({ width: 360, height: 640, isPho
 beforeEach(() => web.visit("/social", "reader@example.com"));
 afterAll(() => web.close());
 
-/** Covers the lower part of the window as a keyboard does. */
-const showKeyboard = (height: number) =>
-  web.page.evaluate(height => {
-    const view = visualViewport as VisualViewport;
-    Object.defineProperty(view, "height", { configurable: true, get: () => innerHeight - height });
-    view.dispatchEvent(new Event("resize"));
-  }, height);
+/** Covers the lower part of the window as a keyboard does, which may push up the page to show a field. */
+const showKeyboard = (height: number, pushed = 0) =>
+  web.page.evaluate(
+    ([height = 0, pushed = 0]) => {
+      const view = visualViewport as VisualViewport;
+      Object.defineProperty(view, "height", { configurable: true, get: () => innerHeight - height });
+      Object.defineProperty(view, "offsetTop", { configurable: true, get: () => pushed });
+      view.dispatchEvent(new Event("resize"));
+    },
+    [height, pushed],
+  );
 
 test("the keyboard covers no reply", async () => {
   const { page, site, visit } = web;
@@ -34,4 +38,17 @@ test("the keyboard covers no reply", async () => {
   expect(await hasKeyboard()).toBe(false);
   await showKeyboard(0);
   await tools.waitFor();
+});
+
+test("a page that was pushed up for a dialog's field stays there", async () => {
+  const { page, visit } = web;
+  await visit("/play/mist-harbor");
+  await page.getByRole("button", { name: "设置" }).waitFor();
+  await page.evaluate(() => {
+    globalThis.scrollTo = () => void document.body.append("回到页首");
+  });
+  await page.getByRole("button", { name: "设置" }).tap();
+  await page.getByRole("heading", { name: "聊天设置" }).waitFor();
+  await showKeyboard(290, 200);
+  expect(await page.getByText("回到页首").count()).toBe(0);
 });

@@ -17,8 +17,9 @@ export function useKeyboardViewport(): void {
       page.style.setProperty("--l-viewport", `${height}px`);
       const isUp = innerHeight - height > LOWEST_KEYBOARD_PX;
       body.classList.toggle("l-keyboard", isUp);
-      // An iPhone has pushed the page up for its keyboard, which now has room below the page.
-      if (isUp && view?.scale === 1 && view.offsetTop > 0) scrollTo(0, 0);
+      // An iPhone has pushed the page up for its keyboard, which now has room below the page, but not below a dialog.
+      const isPushed = isUp && view?.scale === 1 && view.offsetTop > 0;
+      if (isPushed && !document.querySelector("dialog:modal")) scrollTo(0, 0);
     };
     measure();
     view?.addEventListener("resize", measure);
