@@ -52,3 +52,14 @@ test("a page that was pushed up for a dialog's field stays there", async () => {
   await showKeyboard(290, 200);
   expect(await page.getByText("回到页首").count()).toBe(0);
 });
+
+test("the way back leads from a room to the rooms", async () => {
+  const { page } = web;
+  const rooms = page.getByRole("button", { name: "写作互助" });
+  await rooms.tap();
+  await page.getByRole("heading", { name: "写作互助" }).waitFor();
+  await page.reload();
+  await page.getByRole("heading", { name: "写作互助" }).waitFor();
+  await page.goBack();
+  await rooms.waitFor();
+});

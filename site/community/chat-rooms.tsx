@@ -1,4 +1,5 @@
 import { Activity, useEffect, useRef, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
 import type { RoomLists } from "../../contract/online";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { SignInFirst } from "../controls/outcome";
@@ -21,11 +22,21 @@ const NEW_ROOMS_MS = 15_000;
 
 function Rooms() {
   const rooms = useLoaded(() => siteApi.get<RoomLists>("/rooms"), "rooms", { everyMs: NEW_ROOMS_MS });
+  const navigate = useNavigate();
+  const location = useLocation();
+  /** In a narrow window, whose way back leads from a room to the rooms. */
+  const entered: string = location.state?.room ?? "";
+  const [left, setLeft] = useState(entered);
   /** The rooms that were opened. Each keeps what is written there until the reader comes back. */
-  const [opened, setOpened] = useState<string[]>([]);
-  const [current, setCurrent] = useState("");
+  const [opened, setOpened] = useState<string[]>(entered ? [entered] : []);
+  const [current, setCurrent] = useState(entered);
   /** A narrow window shows either the rooms or one of them. */
-  const [isChoosing, setChoosing] = useState(true);
+  const [isChoosing, setChoosing] = useState(!entered);
+  if (left !== entered) {
+    setLeft(entered);
+    if (entered) show(entered);
+    else setChoosing(true);
+  }
   const choices = useRef(0);
   const box = useRef<HTMLDivElement>(null);
   useKeyboardViewport();
@@ -35,11 +46,15 @@ function Rooms() {
     if (matchMedia("(pointer: fine)").matches) [...places].find(one => one.checkVisibility())?.focus();
   }, [isChoosing]);
 
-  function open(id: string): void {
-    choices.current++;
+  function show(id: string): void {
     setOpened(known => (known.includes(id) ? known : [...known, id]));
     setCurrent(id);
     setChoosing(false);
+  }
+  function open(id: string): void {
+    choices.current++;
+    if (matchMedia("(max-width: 768px)").matches) void navigate(location, { state: { room: id } });
+    else show(id);
   }
 
   async function openDirect(target_user_id: string): Promise<void> {
@@ -56,7 +71,11 @@ function Rooms() {
       {!current && <NoRoom />}
       {opened.map(id => (
         <Activity key={id} mode={id === current ? "visible" : "hidden"}>
-          <RoomTalk id={id} title={titleOf(id, rooms.value)} onChoose={() => setChoosing(true)} />
+          <RoomTalk
+            id={id}
+            title={titleOf(id, rooms.value)}
+            onChoose={() => (entered ? void navigate(-1) : setChoosing(true))}
+          />
         </Activity>
       ))}
     </div>
