@@ -4,6 +4,7 @@ import { icon } from "./icons";
 import { element, html, Markup, nothing } from "./markup";
 import type { ModalOptions, PageContext } from "./page-context";
 import { dropCaret } from "./speak";
+import { closeByWayBack } from "./way-back";
 
 const NOTICE_MS = 4100;
 
@@ -85,6 +86,7 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
   const goOn = rememberPlace();
   dialog.addEventListener("close", () => {
     removeEventListener("keydown", closeByKey);
+    endWayBack();
     dialog.remove();
     goOn();
     dropCaret();
@@ -93,6 +95,7 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
   dialog.setAttribute("closedby", "none");
   document.body.append(dialog);
   dialog.showModal();
+  const endWayBack = closeByWayBack(() => askToClose(dialog));
   focusFirstField(dialog);
   dropCaret();
   return dialog;
@@ -104,6 +107,10 @@ export function obeyEscape(dialog: HTMLDialogElement, event: KeyboardEvent): voi
   // The browser empties a search first.
   if (event.target instanceof HTMLInputElement && event.target.type === "search" && event.target.value) return;
   event.preventDefault();
+  askToClose(dialog);
+}
+
+function askToClose(dialog: HTMLDialogElement): void {
   if (dialog.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
 }
 

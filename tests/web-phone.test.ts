@@ -18,6 +18,15 @@ const showKeyboard = (height: number, pushed = 0) =>
     [height, pushed],
   );
 
+/** The gesture on Android: to the browser the same request as the Escape key, but no page hears of a key. */
+async function goBack(): Promise<void> {
+  const { page } = web;
+  await page.evaluate(() => {
+    addEventListener("keydown", event => event.stopImmediatePropagation(), { capture: true, once: true });
+  });
+  await page.keyboard.press("Escape");
+}
+
 test("the keyboard covers no reply", async () => {
   const { page, site, visit } = web;
   await visit("/play/mist-harbor");
@@ -62,4 +71,18 @@ test("the way back leads from a room to the rooms", async () => {
   await page.getByRole("heading", { name: "写作互助" }).waitFor();
   await page.goBack();
   await rooms.waitFor();
+});
+
+test("the way back closes what lies over the page", async () => {
+  const { page } = web;
+  await page.getByRole("button", { name: "打开导航" }).tap();
+  const drawer = page.getByRole("dialog", { name: "站点导航" });
+  await drawer.waitFor();
+  await goBack();
+  await drawer.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "删除好友 阿澄" }).tap();
+  const question = page.getByRole("alertdialog", { name: "确定删除该好友？" });
+  await question.waitFor();
+  await goBack();
+  await question.waitFor({ state: "detached" });
 });

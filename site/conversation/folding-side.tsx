@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
+import { useWayBack } from "../controls/way-back";
 import { recall, remember } from "../requests/page-memory";
 
 export interface SideState {
@@ -14,6 +15,7 @@ export interface SideState {
 export function useSide(key: string): SideState {
   const [isFolded, setFolded] = useState(() => recall(key) === "1");
   const [isOpen, open] = useState(false);
+  useWayBack(isOpen, () => open(false));
   return {
     isFolded,
     isOpen,

@@ -5,6 +5,7 @@ import { useFreshUser } from "../controls/own-profile";
 import { OfReader } from "../controls/reader";
 import { RenderErrorBoundary } from "../controls/render-error-boundary";
 import { SUPPORT_OPEN } from "../controls/support";
+import { useWayBack } from "../controls/way-back";
 import { navigationLabel } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { listen } from "../requests/listen";
@@ -125,7 +126,11 @@ function useSwitch(key: string, className: string): [isOn: boolean, toggle: () =
 /** Only a narrow window has a drawer. */
 function useDrawerState(): [isOpen: boolean, set: (isOpen: boolean) => void] {
   const [isOpen, setOpen] = useState(false);
-  useEffect(() => listen({ mobnav: () => setOpen(true), [SUPPORT_OPEN]: () => setOpen(false) }), []);
+  useWayBack(isOpen, () => setOpen(false));
+  useEffect(() => {
+    const close = () => setOpen(false);
+    return listen({ mobnav: () => setOpen(true), [SUPPORT_OPEN]: close, popstate: close });
+  }, []);
   useEffect(() => listen({ change: () => setOpen(false) }, matchMedia("(max-width: 768px)")), []);
   useEffect(() => {
     document.body.style.overflow = isOpen ? "hidden" : "";

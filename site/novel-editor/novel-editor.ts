@@ -1,6 +1,7 @@
 import type { NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { element, html } from "../../kit/markup";
 import { commandOf, onSaveKey } from "../../kit/save-key";
+import { closeByWayBack } from "../../kit/way-back";
 import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
 import {
   clearEditor,
@@ -38,12 +39,14 @@ export function open(request: NovelRequest, onClose?: () => void): void {
   });
   let stop = () => {};
   dialog.addEventListener("close", () => {
+    endWayBack();
     stop();
     dialog.remove();
     onClose?.();
   });
   document.body.append(dialog);
   dialog.showModal();
+  const endWayBack = closeByWayBack(close);
   dialog.focus();
 
   async function load(): Promise<void> {
