@@ -86,3 +86,20 @@ test("the way back closes what lies over the page", async () => {
   await goBack();
   await question.waitFor({ state: "detached" });
 });
+
+test("a finger that strokes over a dialog leaves the page behind it where it is", async () => {
+  const { page, visit } = web;
+  await visit("/app/mist-harbor");
+  await page.getByRole("button", { name: "举报" }).tap();
+  await page.getByRole("textbox", { name: "举报原因" }).waitFor();
+  const top = await page.evaluate(() => scrollY);
+  const finger = await page.context().newCDPSession(page);
+  const move = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
+    finger.send("Input.dispatchTouchEvent", { type, touchPoints: y === undefined ? [] : [{ x: 180, y }] });
+  await move("touchStart", 500);
+  for (let y = 480; y > 200; y -= 20) await move("touchMove", y);
+  await move("touchEnd");
+  // A page that moves does so with one of the next pictures.
+  await page.screenshot();
+  expect(await page.evaluate(() => scrollY)).toBe(top);
+});
