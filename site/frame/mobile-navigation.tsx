@@ -10,7 +10,7 @@ const links = [
   { key: "library", to: "/stories", icon: "stories", roots: ["/stories", "/comics", "/dramas"] },
   { key: "create", to: "/studio", icon: "create", roots: ["/studio", "/workshop"] },
   { key: "xiyu", to: "/xiyu", icon: "xiyu", roots: ["/xiyu"] },
-  { key: "user", to: "/user", icon: "user", roots: ["/user"] },
+  { key: "user", to: "/user", icon: "user", roots: [] }, // below it stand others
 ] as const;
 
 export function MobileNavigation() {

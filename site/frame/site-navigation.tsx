@@ -45,7 +45,7 @@ export function SiteNavigation({ onNavigate, isAdmin, renderIcon }: NavigationPa
       [
         { path: "/checkin", label: t("checkin"), icon: renderIcon("checkin") },
         { path: "/social", label: own("social"), icon: renderIcon("chat") },
-        { path: "/user", label: t("user"), icon: renderIcon("user") },
+        { path: "/user", label: t("user"), icon: renderIcon("user"), isExact: true },
         ...(isAdmin
           ? [
               { path: "/admin", label: t("admin"), icon: renderIcon("admin") },
