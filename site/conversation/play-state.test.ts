@@ -241,6 +241,18 @@ test("a turn that the service has stored counts, also when the connection broke 
   expect(play.state).toMatchObject({ alert: "", draft: "敲钟" });
 });
 
+test("a reply that broke off here and was stored after all takes the place of what there was of it", async () => {
+  const play = await visit();
+  site.order("POST /apps/chat-messages", { breakAfter: 2, times: 1 });
+  const end = site.order("GET /conversations/messages", { refuse: [503, "稍后再试。"] });
+  await say(play, "敲钟");
+  expect(play.state).toMatchObject({ draft: "敲钟", unfinished: expect.stringContaining("灯停了") });
+  end();
+  await meetOthers(play);
+  expect(shown(play).slice(-2)).toEqual(["敲钟", "灯停了。门开了。"]);
+  expect(play.state).toMatchObject({ draft: "", unfinished: "", alert: "" });
+});
+
 test("stopping works without the service, and drops what comes late", async () => {
   let [goOn, finish] = [() => {}, () => {}];
   site.models.reply(async function* () {

@@ -320,14 +320,19 @@ export async function comeBack(play: Play): Promise<void> {
   setDraft(play, isOthers ? line.brought : play.state.draft);
 }
 
-/** Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. */
+/**
+ * Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. What
+ * there was of its reply, and why there was no more, goes too.
+ */
 export function dropStored(play: Play): void {
   const { line, state } = play;
   const { sent } = line.written.line;
   const rest = withoutPlayed({ words: state.draft, sent }, request =>
     state.messages.some(row => row.request_id === request),
   );
-  if (!line.underway && rest.sent.length < sent.length) setDraft(play, rest.words, rest.sent);
+  if (line.underway || rest.sent.length === sent.length) return;
+  setDraft(play, rest.words, rest.sent);
+  change(play, { unfinished: "", alert: "" });
 }
 
 /** What was typed later stands on a line of its own. */

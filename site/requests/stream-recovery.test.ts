@@ -15,6 +15,8 @@ const events = [
 ];
 const wholeAnswer = events.map(event => `data: ${JSON.stringify(event)}\n\n`).join("");
 
+const offline = {};
+
 /** A stream that breaks after its second event, and then what the service says of the request, the last one for ever. */
 function breakStream(...operations: (object | null)[]): string[] {
   const asked: string[] = [];
@@ -34,6 +36,7 @@ function breakStream(...operations: (object | null)[]): string[] {
       );
     }
     const data = operations.length > 1 ? operations.shift() : operations[0];
+    if (data === offline) throw new TypeError("Failed to fetch");
     return Response.json(data ? { code: 0, data } : { code: 404, msg: "没有找到这项内容，它可能已被删除。" });
   });
   return asked;
@@ -57,6 +60,11 @@ test("a reply that is still being written is waited for, and each event comes on
   const asked = breakStream(null, ...running, { state: "completed", status: 200, body: wholeAnswer });
   expect(await receive()).toEqual({ seen: ["start", "text", "message_end"], failure: "" });
   expect(asked.slice(1)).toEqual(Array(32).fill("/api/operations/r%201"));
+});
+
+test("a reply that has begun is waited for until the connection is back", async () => {
+  breakStream(...Array(60).fill(offline), { state: "completed", status: 200, body: wholeAnswer });
+  expect(await receive()).toEqual({ seen: ["start", "text", "message_end"], failure: "" });
 });
 
 test("a reply that came while the machine slept is there when it wakes", async () => {

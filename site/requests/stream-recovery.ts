@@ -33,19 +33,20 @@ export async function streamWithRecovery<Event extends StreamEvent>(
     );
   } catch (error) {
     if (!(error instanceof LostAnswer)) throw error;
-    const { status, body: answer } = await findOutcome(body.request_id, signal);
+    const { status, body: answer } = await findOutcome(body.request_id, signal, seen > 0);
     if (status >= 400) throw new RequestFailure(readRefusal(answer) || "原请求未完成，请刷新记录", status);
     for (const block of answer.split("\n\n")) readBlock<Event>(block, event => seen-- > 0 || onEvent(event));
   }
 }
 
-async function findOutcome(request: string, signal?: AbortSignal): Promise<Operation> {
+/** What has begun goes on while there is no connection. */
+async function findOutcome(request: string, signal?: AbortSignal, hasBegun = false): Promise<Operation> {
   const end = Date.now() + LONGEST_REPLY_MS;
   for (let tries = 0; tries < TRIES; tries++) {
     signal?.throwIfAborted();
     // A machine that has slept meanwhile asks once more.
     const isLast = Date.now() >= end;
-    const operation = await askAbout(request);
+    const operation = await askAbout(request, hasBegun ? running : null);
     if (operation?.state === "completed") return operation;
     if (operation?.state === "interrupted" || isLast) break;
     const isRunning = operation?.state === "running";
@@ -61,8 +62,12 @@ export async function whileRunning(request: string, isWanted: () => boolean): Pr
   while (isWanted() && Date.now() < end && (await askAbout(request))?.state === "running") await pause(PAUSE_MS);
 }
 
-const askAbout = (request: string): Promise<Operation | null> =>
-  siteApi.get<Operation>(`/operations/${encodeURIComponent(request)}`).catch(() => null);
+const running: Operation = { state: "running", status: 0, body: "" };
+
+const askAbout = (request: string, unreached: Operation | null = null): Promise<Operation | null> =>
+  siteApi
+    .get<Operation>(`/operations/${encodeURIComponent(request)}`)
+    .catch(error => (error instanceof LostAnswer ? unreached : null));
 
 const pause = (ms: number, signal?: AbortSignal): Promise<void> =>
   new Promise(resolve => {
