@@ -10,7 +10,7 @@ test("a dialog beside the page never stays in front of the next one, though it m
     Object.assign(event, { navigationType: "traverse", destination: { sameDocument: true } });
     return navigation.dispatchEvent(event);
   };
-  document.body.innerHTML = "<main><dialog></dialog></main><dialog></dialog>";
+  document.body.innerHTML = "<main><dialog></dialog></main><div><dialog></dialog></div>";
   const [own, beside] = document.querySelectorAll("dialog");
   own?.show();
   expect(goBack(true)).toBe(true);

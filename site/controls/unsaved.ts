@@ -17,17 +17,19 @@ export function askOverDialogs(): void {
   });
   // The way back closes such a dialog first, and one that would stay in front of the next page.
   globalThis.navigation?.addEventListener("navigate", event => {
-    if (event.navigationType !== "traverse" || !document.querySelector(`${UNSAVED}, ${BESIDE}`)) return;
+    if (event.navigationType !== "traverse") return;
+    if (!document.querySelector(UNSAVED) && besidePage().length === 0) return;
     const dialog = topmostDialog();
     if (event.cancelable) {
       event.preventDefault();
       if (dialog?.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
     } else if (event.destination.sameDocument)
       // Pressed again at once, it can't be held.
-      for (const one of document.querySelectorAll<HTMLDialogElement>(BESIDE)) one.close();
+      for (const one of besidePage()) one.close();
   });
 }
 
 const UNSAVED = "dialog[open][data-unsaved]";
-/** Dialogs that don't go with their page. */
-const BESIDE = "body > dialog[open]";
+/** Dialogs that don't go with their page: questions, and those of the frame. */
+const besidePage = (): HTMLDialogElement[] =>
+  [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].filter(one => !one.closest("main, .main"));
