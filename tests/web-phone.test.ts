@@ -103,3 +103,12 @@ test("a finger that strokes over a dialog leaves the page behind it where it is"
   await page.screenshot();
   expect(await page.evaluate(() => scrollY)).toBe(top);
 });
+
+test("on a phone that lies on its side nothing to press lies under its camera", async () => {
+  const { page } = web;
+  await page.setViewportSize({ width: 844, height: 390 });
+  const phone = await page.context().newCDPSession(page);
+  await phone.send("Emulation.setSafeAreaInsetsOverride", { insets: { left: 59, leftMax: 59 } });
+  const link = page.getByRole("link", { name: "签到" });
+  await expect.poll(async () => (await link.boundingBox())?.x).toBeGreaterThanOrEqual(59);
+});
