@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { BondMemory } from "../contract/library";
-import { tellMemories, tellTimes } from "./bond-memory";
+import { recall, tellMemories, tellTimes } from "./bond-memory";
 
 const scene = (text: string, fields: Partial<BondMemory> = {}): BondMemory => ({
   id: text,
@@ -164,4 +164,15 @@ test("a part of a long scene has no half signs, which services refuse", () => {
   const told = tellMemories({ character: wen, memories, messages: [] }, [], 1000);
   expect(told).toContain("🌊");
   expect(told.isWellFormed()).toBe(true);
+});
+
+test("of a long letter that is too old to go along, a small window is told what the question names", () => {
+  const letter = (role: "user" | "assistant", text: string) => ({ id: text, role, text });
+  const older = [
+    letter("user", `${"雾很大。".repeat(100)}馄饨里别放香菜，我过敏。${"雾很大。".repeat(100)}`),
+    letter("assistant", `记下了。${"潮水涨了又退。".repeat(60)}`),
+  ];
+  const told = recall("闻舟", older, [], "馄饨怎么点？", 300);
+  expect(told).toContain("馄饨里别放香菜，我过敏。");
+  expect(told.length).toBeLessThan(400);
 });

@@ -19,7 +19,9 @@ export function tellMemories(
 ): string {
   const told = memories
     .filter(({ excluded }) => !excluded)
-    .flatMap(memory => (memory.text.length > room / 2 ? piecesOf(memory) : memory));
+    .flatMap(memory =>
+      memory.text.length > room / 2 ? piecesOf(memory.text, 300).map(text => ({ ...memory, text })) : memory,
+    );
   const others = whatMatters(
     told.filter(memory => !isScene(memory)),
     asked,
@@ -57,8 +59,8 @@ export function tellMemories(
 }
 
 /** What is too long for a small window can still be told in part. */
-const piecesOf = (memory: BondMemory): BondMemory[] =>
-  (memory.text.match(/.{1,300}(?:[。！？\n]|$)|.{300}/gsu) ?? []).map(text => ({ ...memory, text }));
+const piecesOf = (text: string, most: number): string[] =>
+  text.match(new RegExp(`.{1,${most - 1}}(?:[。！？\\n]|$)|.{1,${most - 1}}，|.{${most}}`, "gsu")) ?? [];
 
 const textOf = ({ text }: Pick<BondMemory, "text">) => text;
 
@@ -69,6 +71,9 @@ function saidBy(name: string, text: string, at?: string): string {
   const moment = momentOf(at);
   return `${name}${moment && `在${moment}`}说：${text}`;
 }
+
+/** However little room there is, so much of a long letter is recalled. */
+const LEAST_PART = 70;
 
 /**
  * Of letters that are too old to go along: what the question names and hardly any of the `latest` speaks of, with the answers.
@@ -87,8 +92,16 @@ export function recall(
     if (letter.role === "assistant" && older[at - 1]?.role === "user") exchanges.at(-1)?.push(letter);
     else exchanges.push([letter]);
   const wordsOf = (letters: BondMessage[]) => letters.map(textOf).join("\n");
-  const meant = exchanges.filter(letters => terms.some(term => wordsOf(letters).includes(term)));
-  const lines = whatMatters(meant, [terms.join("，")], room, wordsOf)
+  const named = [terms.join("，")];
+  // A long letter would have no room, or take that of all others.
+  const most = Math.max(room / 6, LEAST_PART);
+  const partOf = (text: string) => whatMatters(piecesOf(text, LEAST_PART), named, most, String).join("…");
+  const inPart = (letter: BondMessage) =>
+    letter.text.length > most ? { ...letter, text: partOf(letter.text) } : letter;
+  const meant = exchanges
+    .filter(letters => terms.some(term => wordsOf(letters).includes(term)))
+    .map(letters => letters.map(inPart));
+  const lines = whatMatters(meant, named, room, wordsOf)
     .flat()
     .map(({ role, text, at }) => saidBy(role === "assistant" ? name : "对方", text, at));
   return lines.length > 0 ? `（${name}想起以前聊天时说过的，后来可能又改了：\n${lines.join("\n")}）` : "";
