@@ -176,3 +176,16 @@ test("of a long letter that is too old to go along, a small window is told what 
   expect(told).toContain("馄饨里别放香菜，我过敏。");
   expect(told.length).toBeLessThan(400);
 });
+
+test.each([
+  ["你还记得我妈不能吃什么吗？", "贝类"],
+  ["2月6日是什么日子来着？", "成绩"],
+])("asked %s, somebody recalls what is meant, not earlier questions in the same words", (question, meant) => {
+  const said = [
+    "她从来不吃贝类。",
+    "成绩2月6日公布。",
+    ..."一二三四五六".split("").map(at => `${at}，你还记得是什么日子来着？`),
+  ];
+  const older = said.map(text => ({ id: text, role: "user" as const, text }));
+  expect(recall("闻舟", older, [], question, 40)).toContain(meant);
+});
