@@ -189,3 +189,9 @@ test.each([
   const older = said.map(text => ({ id: text, role: "user" as const, text }));
   expect(recall("闻舟", older, [], question, 40)).toContain(meant);
 });
+
+test("two of many letters that go along name somebody else's 爷爷, and the player's is recalled all the same", () => {
+  const letter = (text: string) => ({ id: text, role: "user" as const, text });
+  const latest = Array.from({ length: 20 }, (_, at) => letter(at < 2 ? `邵爷爷又来了${at}次。` : `第${at}天很冷。`));
+  expect(recall("闻舟", [letter("林守潮是我爷爷。")], latest, "你爷爷叫什么？", 100)).toContain("林守潮");
+});

@@ -76,7 +76,7 @@ function saidBy(name: string, text: string, at?: string): string {
 const LEAST_PART = 70;
 
 /**
- * Of letters that are too old to go along: what the question names and hardly any of the `latest` speaks of, with the answers.
+ * Of letters that are too old to go along: what the question names and few of the `latest` speak of, with the answers.
  * That a memory or a scene knows it is no reason to leave them out: they may have changed it.
  */
 export function recall(
@@ -86,7 +86,8 @@ export function recall(
   question: string,
   room: number,
 ): string {
-  const terms = [...termsOf(question)].filter(term => latest.filter(({ text }) => text.includes(term)).length < 2);
+  const few = Math.max(1, latest.length / 4);
+  const terms = [...termsOf(question)].filter(term => latest.filter(({ text }) => text.includes(term)).length <= few);
   const exchanges: BondMessage[][] = [];
   for (const [at, letter] of older.entries())
     if (letter.role === "assistant" && older[at - 1]?.role === "user") exchanges.at(-1)?.push(letter);
