@@ -1,10 +1,12 @@
+import type { Cut } from "../../contract/bridge";
+import { cutText } from "../../contract/chat";
 import type { Bond, BondMessage } from "../../contract/library";
 import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { bondRequest, stamp, uid } from "../../story/world-engine";
 import { type Reply, workOf } from "./bonds-page";
 
-type Context = Pick<PageContext, "db" | "save" | "writes"> & { api: Pick<PageContext["api"], "chat"> };
+type Context = Pick<PageContext, "db" | "save" | "toast" | "writes"> & { api: Pick<PageContext["api"], "chat"> };
 
 const PARTIAL_SAVE_MS = 900;
 
@@ -43,7 +45,8 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
       savedAt = now();
       ctx.save(bond).catch(() => {});
     };
-    const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal, onChunk });
+    const onCut = (cut: Cut) => ctx.toast(cutText(cut));
+    const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal, onChunk, onCut });
     if (signal.aborted) return;
     bond.replyDraft = answer;
     // What was dictated meanwhile is not part of what was sent.

@@ -59,6 +59,19 @@ test("a reply lands with the person it was written to, and words dictated meanwh
   expect([bond.draft, bond.replyDraft, replyTo(bond)]).toEqual(["带灯吗？", undefined, undefined]);
 });
 
+test("a reply that broke off stays, and the reader hears that it did", async () => {
+  const bond = met();
+  const { ctx, chat, toast } = contextOf([bond]);
+  bond.draft = "海鸥能吃面包吗？";
+  chat.mockImplementation(async ({ onCut }) => {
+    onCut?.("limit");
+    return "面包可以";
+  });
+  await sendDraft(ctx, bond);
+  expect(bond.messages.at(-1)?.text).toBe("面包可以");
+  expect(toast).toHaveBeenCalledWith(expect.stringContaining("在中途结束"));
+});
+
 test("a reply that fails or can't be saved leaves the letter and what has come", async () => {
   const bond = met();
   let canSave = true;
