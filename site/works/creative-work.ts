@@ -30,6 +30,9 @@ import {
 } from "../../contract/works";
 import { workshopText } from "../languages/site-texts";
 
+/** What people have written runs in its own direction, and nobody translates it. */
+export const written = { dir: "auto", translate: "no" } as const;
+
 /** Where works of a kind are shown; below it lies each of them, under its id. */
 export const kindRoutes: Record<WorkKind, string> = { novel: "/stories", comic: "/comics", motion_comic: "/dramas" };
 

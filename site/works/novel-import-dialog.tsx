@@ -7,6 +7,7 @@ import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useReturn, useSession } from "../requests/session";
 import { LostAnswer, RequestFailure, siteApi } from "../requests/site-api";
+import { written } from "./creative-work";
 import { IpDialog } from "./ip-dialog";
 import { LineIcon } from "./line-icon";
 import {
@@ -126,7 +127,7 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
           </IpField>
         )}
         {!preview && file && (
-          <p className="lip-file" dir="auto" translate="no">
+          <p className="lip-file" {...written}>
             {file.name}
           </p>
         )}
@@ -335,9 +336,7 @@ function Preview({ state, preview, name, isBusy, say, onChange, onReplace }: Pre
       <section>
         <div className="lip-which">
           <h3>{say("preview")}</h3>
-          <small dir="auto" translate="no">
-            {name}
-          </small>
+          <small {...written}>{name}</small>
           <Button className="text" disabled={isBusy} onClick={onReplace}>
             {say("replace")}
           </Button>

@@ -8,7 +8,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { isInteractiveSource } from "./creative-work";
+import { isInteractiveSource, written } from "./creative-work";
 import { IpDialog } from "./ip-dialog";
 
 interface Props {
@@ -78,7 +78,7 @@ function SaveToNovelDialog({
   return (
     <IpDialog title={t("ip.import.archive")} onClose={() => importing.isBusy || onClose()}>
       <div className="dlg-body">
-        <p className="l-muted" dir="auto" translate="no">
+        <p className="l-muted" {...written}>
           {title}
         </p>
         {source.isLoading && <p role="status">{t("ip.label.loading")}</p>}

@@ -4,7 +4,7 @@ import type { CreativeWork, OutlineEntry, WorkKind, WorkSource, WorkStatus } fro
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
-import { kindRoutes } from "./creative-work";
+import { kindRoutes, written } from "./creative-work";
 import "./work-pieces.css";
 
 const kinds: WorkKind[] = ["novel", "comic", "motion_comic"];
@@ -81,9 +81,7 @@ export function LineageNote({ source }: { source?: Partial<WorkSource> }) {
   return (
     <aside className="lip-lineage">
       <b>{t("ip.label.lineage")}</b>
-      <span dir="auto" translate="no">
-        {chain.join(" → ") || source.title || source.type}
-      </span>
+      <span {...written}>{chain.join(" → ") || source.title || source.type}</span>
       {source.revision_id && (
         <small>
           {t("ip.label.revision")} <span dir="ltr">{source.revision_id.slice(0, REVISION_LETTERS)}</span>

@@ -9,7 +9,7 @@ import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { siteApi } from "../requests/site-api";
 import { useSiteSwitch } from "../requests/site-switch";
-import { kindRoutes, workKindLabel } from "../works/creative-work";
+import { kindRoutes, workKindLabel, written } from "../works/creative-work";
 import { NovelImportDialog } from "../works/novel-import-dialog";
 import { WorkPicture } from "../works/work-picture";
 import { IpMobileToolbar, WorkKindTabs } from "../works/work-pieces";
@@ -165,15 +165,9 @@ function WorkCard({ item, kind }: { item: CatalogueItem; kind: WorkKind }) {
         <i />
       </span>
       <small>{workKindLabel(kind)}</small>
-      <h2 dir="auto" translate="no">
-        {title}
-      </h2>
-      <p dir="auto" translate="no">
-        {summary}
-      </p>
-      <span dir="auto" translate="no">
-        {author_name}
-      </span>
+      <h2 {...written}>{title}</h2>
+      <p {...written}>{summary}</p>
+      <span {...written}>{author_name}</span>
     </Link>
   );
 }

@@ -8,7 +8,7 @@ import { RedirectTo } from "../controls/redirect-to";
 import { change, usePart } from "../controls/store";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
-import { type DeskView, workKindLabel } from "../works/creative-work";
+import { type DeskView, workKindLabel, written } from "../works/creative-work";
 import { DeskIcon } from "../works/desk-icon";
 import { showWithin } from "../works/show-within";
 import { WorkContent } from "../works/work-content";
@@ -219,7 +219,7 @@ function Toolbar({ page, view, onView }: BarParts) {
         <DeskIcon name="back" />
       </button>
       <div className="lpb-title">
-        <h1 ref={title} tabIndex={-1} dir="auto" translate="no">
+        <h1 ref={title} tabIndex={-1} {...written}>
           {work.title}
         </h1>
         <p>
@@ -331,9 +331,7 @@ const RowLine = memo(function RowLine({ index, title, length, isCurrent, isTicke
       />
       <button type="button" tabIndex={tabIndex} aria-current={isCurrent || undefined}>
         <span>{String(index + 1).padStart(2, "0")}</span>
-        <b dir="auto" translate="no">
-          {title}
-        </b>
+        <b {...written}>{title}</b>
         <small>
           <bdi>
             {length}

@@ -8,6 +8,7 @@ import { change, usePart } from "../controls/store";
 import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { uploadMedia } from "../requests/uploads";
+import { written } from "../works/creative-work";
 import { IpField, LineageNote, WorkStatusBadge } from "../works/work-pieces";
 import { type CreativeEditor, editWork, isLocked, runExclusive, submitForReview } from "./creative-editor";
 import { JobList } from "./desk-assistant";
@@ -90,8 +91,7 @@ export function ProjectPanel({
           <IpField label={t("ip.field.prompt")}>
             <textarea
               rows={2}
-              dir="auto"
-              translate="no"
+              {...written}
               readOnly={locked}
               value={prompt}
               onChange={({ target }) => onPrompt(target.value)}
@@ -138,8 +138,7 @@ function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
         <input
           value={work.title}
           maxLength={MOST_TITLE_LETTERS}
-          dir="auto"
-          translate="no"
+          {...written}
           readOnly={locked}
           onChange={({ target }) => write({ title: target.value })}
         />
@@ -149,8 +148,7 @@ function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
           rows={2}
           value={work.summary}
           maxLength={2000}
-          dir="auto"
-          translate="no"
+          {...written}
           readOnly={locked}
           onChange={({ target }) => write({ summary: target.value })}
         />

@@ -10,7 +10,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { isInteractiveSource, workKindLabel } from "../works/creative-work";
+import { isInteractiveSource, workKindLabel, written } from "../works/creative-work";
 import { useMediaToken } from "../works/media-token";
 import { WorkContent } from "../works/work-content";
 import { IpField, IpMobileToolbar, LineageNote } from "../works/work-pieces";
@@ -104,9 +104,7 @@ function Reviews() {
             aria-pressed={one === review}
             onClick={() => choose(one.revision_id)}
           >
-            <b dir="auto" translate="no">
-              {one.title}
-            </b>
+            <b {...written}>{one.title}</b>
             <small>
               {kindOf(one)} · <bdi translate="no">{one.author_name}</bdi> · v{one.version}
             </small>
@@ -118,9 +116,7 @@ function Reviews() {
       {review && (
         <section className="lip-detail" key={review.revision_id} ref={showDetail}>
           <div className="lip-scroll">
-            <h2 dir="auto" translate="no">
-              {review.title}
-            </h2>
+            <h2 {...written}>{review.title}</h2>
             {isWorld(review) ? (
               <WorldDetail review={review} />
             ) : (
@@ -169,9 +165,7 @@ function WorldDetail({ review }: { review: WorldReview }) {
   );
   return (
     <div className="lip-world">
-      <p dir="auto" translate="no">
-        {app.summary}
-      </p>
+      <p {...written}>{app.summary}</p>
       <small className="l-muted">{t(app.char_card ? "xiyu" : "explore")}</small>
       <IpField label={t("ip.field.body")}>
         <textarea readOnly rows={6} value={app.description} translate="no" />

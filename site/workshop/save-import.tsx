@@ -4,6 +4,7 @@ import { Arriving } from "../controls/arriving";
 import { Button, Tick } from "../controls/pieces";
 import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
+import { written } from "../works/creative-work";
 import { IpDialog } from "../works/ip-dialog";
 
 type ChosenSave = { archive_id: string } | { conversation_id: string };
@@ -29,9 +30,7 @@ export function SaveImportDialog({ sources, busy, onImport, onClose, children }:
     return (
       <label key={`${isArchive}${save.id}`} className="lip-source">
         <input type="radio" name="source" disabled={!save.can_import || busy} onChange={() => choose(source)} />
-        <b dir="auto" translate="no">
-          {save.title}
-        </b>
+        <b {...written}>{save.title}</b>
         <small>
           <bdi translate="no">{save.app_name}</bdi>
           {notes.map(note => ` · ${note}`)}

@@ -11,7 +11,7 @@ import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
-import { adaptationTargets, kindRoutes, workKindLabel } from "../works/creative-work";
+import { adaptationTargets, kindRoutes, workKindLabel, written } from "../works/creative-work";
 import { WorkContent } from "../works/work-content";
 import { IpMobileToolbar, LineageNote } from "../works/work-pieces";
 import "./works.css";
@@ -69,18 +69,10 @@ function Title({ work }: { work: PublicWork }) {
   return (
     <header className="lip-title">
       <small>{workKindLabel(kind)}</small>
-      <h1 dir="auto" translate="no">
-        {title}
-      </h1>
-      {summary && (
-        <p dir="auto" translate="no">
-          {summary}
-        </p>
-      )}
+      <h1 {...written}>{title}</h1>
+      {summary && <p {...written}>{summary}</p>}
       <div>
-        <span dir="auto" translate="no">
-          {author_name}
-        </span>
+        <span {...written}>{author_name}</span>
         <span lang={language?.code}>{language?.native}</span>
         <Time at={published_at}>{time => time.toLocaleDateString(lang, { dateStyle: "medium" })}</Time>
       </div>

@@ -8,6 +8,7 @@ import {
 } from "../../contract/works";
 import { Button } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
+import { written } from "../works/creative-work";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
 import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
@@ -79,8 +80,7 @@ export function WorkPartsEditor({
             <input
               value={chapter.title}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
-              dir="auto"
-              translate="no"
+              {...written}
               readOnly={locked}
               onChange={({ target }) => write({ title: target.value })}
             />
@@ -89,8 +89,7 @@ export function WorkPartsEditor({
             <textarea
               className="ui-sheet book"
               rows={14}
-              dir="auto"
-              translate="no"
+              {...written}
               readOnly={locked}
               value={chapter.text}
               onPaste={pasteParagraphs}

@@ -10,6 +10,7 @@ import type { Loaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
+import { written } from "../works/creative-work";
 import { DeskIcon } from "../works/desk-icon";
 import { MediaToken } from "../works/media-token";
 import { NovelImportDialog } from "../works/novel-import-dialog";
@@ -133,7 +134,7 @@ function Book({ work, onOpen }: { work: CreativeWork; onOpen(): void }) {
         <i />
         <em>{workshopText("小说")}</em>
       </span>
-      <b className={/\p{Script=Han}/u.test(title) ? undefined : "flat"} dir="auto" translate="no">
+      <b className={/\p{Script=Han}/u.test(title) ? undefined : "flat"} {...written}>
         {title}
       </b>
       <WorkStatusBadge work={work} />
@@ -166,9 +167,7 @@ function Sources({ works, sources, busy, onCreate, onOpen, onImport, onRefresh, 
           {works.value?.map(work => (
             <li key={work.id}>
               <button type="button" onClick={() => onOpen(work)}>
-                <b dir="auto" translate="no">
-                  {work.title}
-                </b>
+                <b {...written}>{work.title}</b>
                 <WorkStatusBadge work={work} />
               </button>
             </li>
@@ -188,9 +187,7 @@ function Sources({ works, sources, busy, onCreate, onOpen, onImport, onRefresh, 
                   isResting={busy}
                   onChange={isOpen => onLicense(app.app_id, isOpen)}
                 >
-                  <span dir="auto" translate="no">
-                    {app.name}
-                  </span>
+                  <span {...written}>{app.name}</span>
                 </Tick>
               ))
             ) : (
