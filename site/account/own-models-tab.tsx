@@ -5,7 +5,7 @@ import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { describeByok, readByokConfigs, setByokEnabled, useByokChoice } from "../controls/byok";
 import { Outcome } from "../controls/outcome";
-import { Button, Form, Tick } from "../controls/pieces";
+import { Button, Form, TextButton, Tick } from "../controls/pieces";
 import { secretField } from "../controls/secret-field";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -111,9 +111,9 @@ function ByokConfigCard({ config, isResting, onRemove }: CardParts) {
         <ActionButton className="text" action={reading} busy="读取中…" disabled={testing.isBusy}>
           📚 读取模型
         </ActionButton>
-        <Button className="text" disabled={isResting} onClick={onRemove}>
+        <TextButton disabled={isResting} onClick={onRemove}>
           删除
-        </Button>
+        </TextButton>
       </div>
       {listed.length > 0 && (
         <ul className="l-model-names">

@@ -3,7 +3,7 @@ import { useNavigate } from "react-router";
 import type { SiteUser } from "../../contract/online";
 import { DialogBox } from "../controls/dialog";
 import { useOwnProfile } from "../controls/own-profile";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useSession } from "../requests/session";
 import { settingsTabs } from "./account-labels";
 import { useProfileForm } from "./profile-form";
@@ -86,9 +86,9 @@ function Settings({ user, onClose }: { user: SiteUser; onClose(): void }) {
             登出
           </button>
         </nav>
-        <Button className="text l-settings-close" onClick={onClose}>
+        <TextButton className="l-settings-close" onClick={onClose}>
           关闭
-        </Button>
+        </TextButton>
         {opened.map(key => {
           const Page = pages[key];
           return (

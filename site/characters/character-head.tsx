@@ -1,7 +1,7 @@
 import { chatVoices, speechModels } from "../../contract/speech";
 import type { ByokSelection } from "../controls/byok";
 import { OwnModels } from "../controls/own-models";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { chooseModel } from "../conversation/play-state";
 import { Face } from "./face";
@@ -33,42 +33,41 @@ export function CharacterHead(parts: HeadParts) {
   const isBusy = usePart(talk.play, state => !!state.work);
   return (
     <header className="chat-head">
-      <Button className="text l-menu" title="角色与会话" onClick={parts.onSide}>
+      <TextButton className="l-menu" title="角色与会话" onClick={parts.onSide}>
         ☰ 会话
-      </Button>
+      </TextButton>
       {isSideFolded && (
-        <Button className="text l-unfold-word" title="展开侧栏" onClick={parts.onUnfold}>
+        <TextButton className="l-unfold-word" title="展开侧栏" onClick={parts.onUnfold}>
           🗂 侧栏
-        </Button>
+        </TextButton>
       )}
       <div className="l-title">
         <h1 className="ui-hidden">汐屿聊天 · {name}</h1>
         <Face avatar={char_avatar} />
         <b translate="no">{name}</b>
       </div>
-      <Button className="text" title="展开/收起模型设置" aria-expanded={hasModels} onClick={parts.onModels}>
+      <TextButton title="展开/收起模型设置" aria-expanded={hasModels} onClick={parts.onModels}>
         ⚙ 模型设置 {hasModels ? "▲" : "▼"}
-      </Button>
+      </TextButton>
       {ownText.eff && <span className="l-own">🌐 自定义模式</span>}
-      <Button
-        className="text"
+      <TextButton
         title="开启后 AI 回复自动播报；也可点每条回复下方的 ▶ 播放"
         aria-pressed={voice.isReading}
         onClick={parts.onReading}
       >
         {voice.isReading ? "🔊 播报开" : "🔇 播报关"}
-      </Button>
-      <Button className="text" title="语音通话：按住说话，像打电话一样" disabled={isBusy} onClick={parts.onCall}>
+      </TextButton>
+      <TextButton title="语音通话：按住说话，像打电话一样" disabled={isBusy} onClick={parts.onCall}>
         📞 通话
-      </Button>
-      <Button
-        className="text l-whole"
+      </TextButton>
+      <TextButton
+        className="l-whole"
         title="全屏沉浸模式（隐藏侧栏/导航，只看对话）"
         aria-pressed={isWhole}
         onClick={parts.onWhole}
       >
         {isWhole ? "⛶ 退出沉浸" : "⛶ 沉浸"}
-      </Button>
+      </TextButton>
       {hasModels && <Models {...parts} />}
     </header>
   );

@@ -1,4 +1,4 @@
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { branchFrom, editMessage } from "../conversation/play-edits";
@@ -61,14 +61,14 @@ function PlayButton({ play, voice, id }: { play: Play; voice: ReplyVoice; id: st
     }
   }
   return (
-    <Button
-      className="text l-play"
+    <TextButton
+      className="l-play"
       title="播放这条回复的语音"
       aria-pressed={isPlaying}
       disabled={isMaking}
       onClick={() => void playVoice()}
     >
       {isPlaying ? "⏸ 暂停" : isMaking ? "⏳ 合成中…" : "▶ 播放"}
-    </Button>
+    </TextButton>
   );
 }

@@ -8,7 +8,7 @@ import { useFreeFocus } from "../controls/keep-focus";
 import { Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
-import { Button, Form } from "../controls/pieces";
+import { Button, Form, TextButton } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
@@ -72,9 +72,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
 
   return (
     <article className="l-post">
-      <Button className="text" onClick={onBack}>
-        ← 返回论坛
-      </Button>
+      <TextButton onClick={onBack}>← 返回论坛</TextButton>
       {shown && (
         <>
           <PageTitleRow ref={title}>
@@ -85,25 +83,24 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
             {post && (
               <span>
                 {user && (user.is_admin || user.id === post.author_id) && (
-                  <Button className="text" disabled={remove.isBusy} onClick={() => void remove.run()}>
+                  <TextButton disabled={remove.isBusy} onClick={() => void remove.run()}>
                     删除帖子
-                  </Button>
+                  </TextButton>
                 )}
                 {user && user.id === post.author_id && user.level >= EDITING_LEVEL && !isEditing && (
-                  <Button
-                    className="text"
+                  <TextButton
                     onClick={() => {
                       setNotice("");
                       setEditing(true);
                     }}
                   >
                     ✏ 编辑（Lv.41 权益）
-                  </Button>
+                  </TextButton>
                 )}
                 {user ? (
-                  <Button className="text" disabled={report.isBusy} onClick={() => void report.run()}>
+                  <TextButton disabled={report.isBusy} onClick={() => void report.run()}>
                     举报
-                  </Button>
+                  </TextButton>
                 ) : (
                   <SignInLink className="wr-btn text">举报</SignInLink>
                 )}

@@ -3,7 +3,7 @@ import type { Person, RoomLists } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { Avatar } from "../controls/person";
-import { Button, Form } from "../controls/pieces";
+import { Form, TextButton } from "../controls/pieces";
 import { type Action, useAction } from "../controls/use-action";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -125,9 +125,9 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
             <li key={id}>
               <span translate="no">{name}</span>
               <small>Lv.{level}</small>
-              <Button className="text" disabled={change.isBusy} onClick={() => void add(id)}>
+              <TextButton disabled={change.isBusy} onClick={() => void add(id)}>
                 ＋ 加好友
-              </Button>
+              </TextButton>
             </li>
           ))}
           {found.length === 0 && <li>没有找到这位用户。</li>}
@@ -160,9 +160,9 @@ function LineForm({ label, button, text, onText, action }: LineParts) {
         value={text}
         onChange={({ target }) => onText(target.value)}
       />
-      <Button type="submit" className="text" disabled={action.isBusy}>
+      <TextButton type="submit" disabled={action.isBusy}>
         {button}
-      </Button>
+      </TextButton>
     </Form>
   );
 }

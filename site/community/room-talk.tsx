@@ -3,7 +3,7 @@ import type { RoomMessage } from "../../contract/online";
 import { dayAndTime, hourOf } from "../../kit/dates";
 import { speak } from "../../kit/speak";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
@@ -42,9 +42,7 @@ export function RoomTalk({ id, title, onChoose }: TalkParts) {
   return (
     <section className="l-room-talk" aria-label={title}>
       <header>
-        <Button className="text" onClick={onChoose}>
-          ☰ 会话
-        </Button>
+        <TextButton onClick={onChoose}>☰ 会话</TextButton>
         <h1 translate="no">{title}</h1>
       </header>
       <Arriving of={messages}>

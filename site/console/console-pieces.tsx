@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { calendarDay, exactTime } from "../../kit/dates";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import type { Store } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useFinding } from "../controls/use-finding";
@@ -50,16 +50,16 @@ export function Pager({ state, card, size, unit }: PagerParts) {
   const turnTo = (page: number) => showPart(state, { page }, card);
   return (
     <div className="ui-pager ad-pager">
-      <Button className="text" data-steps="" disabled={page <= 1} onClick={() => turnTo(page - 1)}>
+      <TextButton data-steps="" disabled={page <= 1} onClick={() => turnTo(page - 1)}>
         ‹ 上一页
-      </Button>
+      </TextButton>
       <span>
         第 {page} / {pages} 页 · 共 {total}
         {unit}
       </span>
-      <Button className="text" data-steps="" disabled={page >= pages} onClick={() => turnTo(page + 1)}>
+      <TextButton data-steps="" disabled={page >= pages} onClick={() => turnTo(page + 1)}>
         下一页 ›
-      </Button>
+      </TextButton>
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import type { KeptTicket } from "../../contract/administration";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { isOutdated, siteApi } from "../requests/site-api";
 import { type AdminData, useAdmin, useCard, useCardState } from "./admin-data";
@@ -74,9 +74,9 @@ function Ticket({ ticket }: { ticket: KeptTicket }) {
       )}
       {status !== "closed" && (
         <span className="ui-actions">
-          <Button className="text" onClick={() => replyFeedback(admin, ticket)}>
+          <TextButton onClick={() => replyFeedback(admin, ticket)}>
             {status === "resolved" ? "修改回复" : "回复"}
-          </Button>
+          </TextButton>
           <Decision act={() => closeFeedback(ticket)}>关闭</Decision>
         </span>
       )}

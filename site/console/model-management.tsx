@@ -1,6 +1,6 @@
 import type { FoundModel, KeptModel } from "../../contract/administration";
 import { ask } from "../controls/ask";
-import { Button, Table } from "../controls/pieces";
+import { Table, TextButton } from "../controls/pieces";
 import { secretField } from "../controls/secret-field";
 import { change, type Store, usePart } from "../controls/store";
 import { useEdits } from "../controls/use-edits";
@@ -18,15 +18,12 @@ export function ModelManagement() {
       <header>
         <h2>🤖 模型管理（语言 / 语音 / 生图 · 计费单位不同，分开标注）</h2>
         <div className="ad-tools">
-          <Button className="text" onClick={() => addModel(admin)}>
-            ＋ 新增语言模型
-          </Button>
-          <Button
-            className="text"
+          <TextButton onClick={() => addModel(admin)}>＋ 新增语言模型</TextButton>
+          <TextButton
             onClick={() => document.getElementById("scan")?.scrollIntoView({ behavior: "smooth", block: "center" })}
           >
             📡 扫描 API 添加
-          </Button>
+          </TextButton>
         </div>
       </header>
       <Table className="ad-table" heads={["模型", "类型", "计费单位", "单价", "推荐", "状态（游玩选择）", "操作"]}>
@@ -255,9 +252,7 @@ function ModelScan() {
             <Decision className="small" disabled={chosen.length === 0} act={() => addScannedModels(scan)}>
               ＋ 添加选中（{chosen.length}）
             </Decision>
-            <Button className="text" onClick={() => write({ found: [], chosen: [] })}>
-              取消
-            </Button>
+            <TextButton onClick={() => write({ found: [], chosen: [] })}>取消</TextButton>
           </div>
         </>
       )}

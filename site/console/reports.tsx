@@ -3,7 +3,7 @@ import type { ReportAction, ReportEntry, ReportedArchive, ReportTab } from "../.
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
-import { Button, Choices } from "../controls/pieces";
+import { Choices, TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -172,15 +172,14 @@ function PendingReport({ report, view }: { report: ReportEntry; view(): void }) 
       <Said report={report} />
       {isArchive && (
         <>
-          <Button
-            className="text"
+          <TextButton
             onClick={() => {
               change(admin, { info: "", error: "" });
               view();
             }}
           >
             👁 查看当前存档
-          </Button>
+          </TextButton>
           <Decision act={() => deleteReportedArchive(report)}>🗑 删除当前存档</Decision>
           <Decision act={() => passReportedArchive(report)}>✅ 通过存档</Decision>
           <Decision act={() => confirmArchiveViolation(report)}>确认违规·封存</Decision>

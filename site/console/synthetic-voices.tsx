@@ -1,6 +1,6 @@
 import { useRef } from "react";
 import type { KeptVoice } from "../../contract/administration";
-import { Button, Table } from "../controls/pieces";
+import { Table, TextButton } from "../controls/pieces";
 import { siteApi } from "../requests/site-api";
 import { perform, useAdmin, useCard } from "./admin-data";
 import { Deed, dateTime, Tag } from "./console-pieces";
@@ -48,15 +48,7 @@ export function SyntheticVoices() {
               </span>
             </td>
             <td>{dateTime(created_at)}</td>
-            <td>
-              {preview_url ? (
-                <Button className="text" onClick={() => void listen(preview_url)}>
-                  ▶ 试听
-                </Button>
-              ) : (
-                "-"
-              )}
-            </td>
+            <td>{preview_url ? <TextButton onClick={() => void listen(preview_url)}>▶ 试听</TextButton> : "-"}</td>
           </tr>
         ))}
       </Table>

@@ -3,7 +3,7 @@ import type { KeptLook } from "../../contract/administration";
 import type { SiteContact, ThemeColours } from "../../contract/online";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
-import { Button, Tick } from "../controls/pieces";
+import { TextButton, Tick } from "../controls/pieces";
 import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
@@ -404,11 +404,7 @@ const Part = ({ legend, children }: { legend: string; children: ReactNode }) => 
   </fieldset>
 );
 
-const Remove = ({ onClick }: { onClick(): void }) => (
-  <Button className="text" onClick={onClick}>
-    移除
-  </Button>
-);
+const Remove = ({ onClick }: { onClick(): void }) => <TextButton onClick={onClick}>移除</TextButton>;
 
 interface ThumbnailParts {
   isFilm?: boolean;
@@ -485,11 +481,7 @@ function Icons({ bench }: { bench: Workbench }) {
                 <i>{picture ? <img src={picture} alt="" width={24} height={24} /> : sign}</i>
                 <small>{key}</small>
               </button>
-              {picture && (
-                <Button className="text" onClick={() => set(`${images}.${key}`, "")}>
-                  ×恢复
-                </Button>
-              )}
+              {picture && <TextButton onClick={() => set(`${images}.${key}`, "")}>×恢复</TextButton>}
             </div>
           );
         }),

@@ -3,7 +3,7 @@ import { type BanDays, banDays, type KeptUser } from "../../contract/administrat
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { change, type Store, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
@@ -101,9 +101,7 @@ export function UserManagement() {
                   {user.is_banned ? (
                     <Tag tone="bad">已封禁</Tag>
                   ) : (
-                    <Button className="text" onClick={() => setBanned(user)}>
-                      🚫 封号
-                    </Button>
+                    <TextButton onClick={() => setBanned(user)}>🚫 封号</TextButton>
                   )}
                 </td>
               </tr>

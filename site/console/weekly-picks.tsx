@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { MOST_PICKS, type PickedWorld, type WeeklyRecord } from "../../contract/administration";
 import type { WorldSummary } from "../../contract/online";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useEdits } from "../controls/use-edits";
 import { isOutdated, siteApi } from "../requests/site-api";
@@ -93,9 +93,7 @@ export function WeeklyPicks() {
             value={isReady ? week : wanted}
             onChange={({ target }) => target.value && void openWeek(target.value)}
           />
-          <Button className="text" onClick={() => void openWeek(record.currentWeek)}>
-            回到本周
-          </Button>
+          <TextButton onClick={() => void openWeek(record.currentWeek)}>回到本周</TextButton>
           <input
             value={note}
             placeholder="推荐语（可选，如：本周精选）"
@@ -195,15 +193,15 @@ function Slot({ app, place, isLast, move, remove }: SlotParts) {
         <b title={app.name} translate="no">
           {name}
         </b>
-        <Button className="text" aria-label={`${name} 前移`} disabled={place === 0} onClick={() => move(-1)}>
+        <TextButton aria-label={`${name} 前移`} disabled={place === 0} onClick={() => move(-1)}>
           ↑
-        </Button>
-        <Button className="text" aria-label={`${name} 后移`} disabled={isLast} onClick={() => move(1)}>
+        </TextButton>
+        <TextButton aria-label={`${name} 后移`} disabled={isLast} onClick={() => move(1)}>
           ↓
-        </Button>
-        <Button className="text" title="移除" aria-label={`${name} 移除`} onClick={remove}>
+        </TextButton>
+        <TextButton title="移除" aria-label={`${name} 移除`} onClick={remove}>
           ✕
-        </Button>
+        </TextButton>
       </div>
     </li>
   );

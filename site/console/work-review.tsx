@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { InspectedWork, ReviewEntry } from "../../contract/administration";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
@@ -51,13 +51,9 @@ export function WorkReview() {
                 作者：<bdi>{entry.author_name}</bdi> · <bdi>{entry.summary || "暂无简介"}</bdi>
               </small>
             </div>
-            <Button
-              className="text"
-              aria-busy={work.isLoading && opened?.id === entry.id}
-              onClick={() => setOpened(entry)}
-            >
+            <TextButton aria-busy={work.isLoading && opened?.id === entry.id} onClick={() => setOpened(entry)}>
               👁 查看
-            </Button>
+            </TextButton>
             {entry.status === "pending" && (
               <>
                 <Decision act={() => approveWork(inspected, entry)}>通过</Decision>

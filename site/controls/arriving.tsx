@@ -1,6 +1,6 @@
 import { type ReactNode, use } from "react";
 import { Failure } from "./outcome";
-import { Button } from "./pieces";
+import { TextButton } from "./pieces";
 import type { Loaded } from "./use-loaded";
 import { WordingContext } from "./wording";
 
@@ -32,9 +32,7 @@ export function Missing({ of: { failure, reload } }: { of: Pick<Loaded<unknown>,
   if (!failure) return null;
   return (
     <Failure text={failure}>
-      <Button className="text" onClick={() => void reload()}>
-        {retry}
-      </Button>
+      <TextButton onClick={() => void reload()}>{retry}</TextButton>
     </Failure>
   );
 }

@@ -2,7 +2,7 @@ import { type AriaAttributes, type MouseEvent, type ReactNode, useId, useLayoutE
 import { letScroll, obeyEscape } from "../../kit/dialogs";
 import { dropCaret } from "../../kit/speak";
 import { listen } from "../requests/listen";
-import { Button } from "./pieces";
+import { TextButton } from "./pieces";
 import "./dialog.css";
 
 interface BoxParts {
@@ -35,11 +35,7 @@ export function Dialog({ title, tools, closeLabel = "关闭", children, ...box }
       <header>
         <h2 id={titleId}>{title}</h2>
         {tools}
-        {closeLabel && (
-          <Button className="text" onClick={box.onClose}>
-            {closeLabel}
-          </Button>
-        )}
+        {closeLabel && <TextButton onClick={box.onClose}>{closeLabel}</TextButton>}
       </header>
       {children}
     </DialogBox>

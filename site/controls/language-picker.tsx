@@ -4,7 +4,7 @@ import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
 import { CosmicIcon } from "./cosmic-icon";
 import { Failure } from "./outcome";
-import { Button } from "./pieces";
+import { TextButton } from "./pieces";
 import { useAction } from "./use-action";
 import "./language-picker.css";
 
@@ -30,9 +30,7 @@ export function LanguagePicker({ className = "", compact = false }: Props) {
       </select>
       {change.failure && (
         <Failure text={change.failure}>
-          <Button className="text" onClick={() => void beginAnew()}>
-            {t("ip.action.retry")}
-          </Button>
+          <TextButton onClick={() => void beginAnew()}>{t("ip.action.retry")}</TextButton>
         </Failure>
       )}
     </label>

@@ -7,6 +7,11 @@ export const Button = ({ className = "", ...rest }: ComponentProps<"button">) =>
   <button type="button" {...rest} className={`wr-btn ${className}`} />
 );
 
+/** One that looks like words. */
+export const TextButton = ({ className = "", ...rest }: ComponentProps<"button">) => (
+  <Button {...rest} className={`text ${className}`} />
+);
+
 interface FormParts extends Omit<ComponentProps<"form">, "onSubmit"> {
   onSend(): unknown;
 }

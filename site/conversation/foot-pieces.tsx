@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { giveFocusBack } from "./draft-box";
 import type { Play } from "./play-state";
@@ -15,9 +15,9 @@ interface InstrumentParts {
 
 /** What works on the whole conversation. */
 export const Instrument = ({ title, isOn, disabled, onClick, children }: InstrumentParts) => (
-  <Button className="text" title={title} aria-pressed={isOn} disabled={disabled} onClick={onClick}>
+  <TextButton title={title} aria-pressed={isOn} disabled={disabled} onClick={onClick}>
     {children}
-  </Button>
+  </TextButton>
 );
 
 /** One sentence about what has just been done, and one about what went wrong. */

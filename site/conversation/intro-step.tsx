@@ -4,7 +4,7 @@ import type { PlayConfig } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { ask } from "../controls/ask";
 import { copy, succeeds } from "../controls/copy";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { recall } from "../requests/page-memory";
 import { OwnFrame } from "../texts/own-frame";
@@ -99,9 +99,7 @@ function AuthorForm({ play, config }: IntroParts) {
   return (
     <section className="l-brought" style={{ "--form-height": `${height + MEASURED_ABOVE}px` } as React.CSSProperties}>
       <OwnFrame html={html} title="对话前设置" frame={frame} onMessage={receive} onLoad={bringBack} />
-      <Button className="text" onClick={() => void pass()}>
-        跳过
-      </Button>
+      <TextButton onClick={() => void pass()}>跳过</TextButton>
     </section>
   );
 }
@@ -145,9 +143,7 @@ function CharacterSheet({ play }: { play: Play }) {
         <h2>
           <span aria-hidden="true">✨</span>角色创世 · 填写你的角色信息
         </h2>
-        <Button className="text" onClick={() => skip(play)}>
-          暂不设置 →
-        </Button>
+        <TextButton onClick={() => skip(play)}>暂不设置 →</TextButton>
       </header>
       <p>一笔一画，勾勒你在故事中的模样</p>
       <div className="l-identity">
@@ -162,9 +158,9 @@ function CharacterSheet({ play }: { play: Play }) {
         ))}
       </div>
       <footer>
-        <Button className="text" data-steps="" onClick={roll}>
+        <TextButton data-steps="" onClick={roll}>
           🎲 随机生成
-        </Button>
+        </TextButton>
         <Button className="primary" disabled={!!done} onClick={() => void take()}>
           <span aria-hidden="true">{done ? "✓" : "📋"}</span>
           {done || "一键复制 — 填入输入框"}

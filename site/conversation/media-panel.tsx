@@ -11,7 +11,7 @@ import { byOwnModel, useByokSelection } from "../controls/byok";
 import { Dialog } from "../controls/dialog";
 import { downloadMedium } from "../controls/download";
 import { FileButton } from "../controls/file-button";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { change, type Store, usePart } from "../controls/store";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -234,33 +234,19 @@ const Made = ({ item, isNew, isBusy, onPlace, onRemove }: MadeParts) => (
     <div className="ui-actions">
       {item.kind === "image" ? (
         <>
-          <Button
-            className="text"
-            aria-pressed={!!item.illustration}
-            disabled={isBusy}
-            onClick={() => void onPlace("illustration")}
-          >
+          <TextButton aria-pressed={!!item.illustration} disabled={isBusy} onClick={() => void onPlace("illustration")}>
             {item.illustration ? "撤下插图" : "插入这条回复"}
-          </Button>
-          <Button
-            className="text"
-            aria-pressed={!!item.backdrop}
-            disabled={isBusy}
-            onClick={() => void onPlace("backdrop")}
-          >
+          </TextButton>
+          <TextButton aria-pressed={!!item.backdrop} disabled={isBusy} onClick={() => void onPlace("backdrop")}>
             {item.backdrop ? "恢复作品背景" : "设为阅读背景"}
-          </Button>
+          </TextButton>
         </>
       ) : (
-        extensions.has(item.type) && (
-          <Button className="text" onClick={() => void saveSound(item)}>
-            导出音频
-          </Button>
-        )
+        extensions.has(item.type) && <TextButton onClick={() => void saveSound(item)}>导出音频</TextButton>
       )}
-      <Button className="text" disabled={isBusy} onClick={() => void onRemove()}>
+      <TextButton disabled={isBusy} onClick={() => void onRemove()}>
         移除
-      </Button>
+      </TextButton>
     </div>
   </figure>
 );

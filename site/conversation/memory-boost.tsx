@@ -1,6 +1,6 @@
 import type { CSSProperties } from "react";
 import { Dialog } from "../controls/dialog";
-import { Button, Tick } from "../controls/pieces";
+import { Button, TextButton, Tick } from "../controls/pieces";
 import { useMemory } from "./use-memory";
 
 interface Props {
@@ -53,9 +53,9 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
         {failure && (
           <p className="ui-error" role="alert">
             {failure}
-            <Button className="text" disabled={reading.isBusy} onClick={() => void reading.run()}>
+            <TextButton disabled={reading.isBusy} onClick={() => void reading.run()}>
               重新读取
-            </Button>
+            </TextButton>
           </p>
         )}
       </div>

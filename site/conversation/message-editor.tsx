@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { Button, Form } from "../controls/pieces";
+import { Button, Form, TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { giveFocusBack } from "./draft-box";
@@ -51,9 +51,7 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
           <Button type="submit" className="small" disabled={isSaving}>
             {saveLabel}
           </Button>
-          <Button className="text" onClick={stop}>
-            取消
-          </Button>
+          <TextButton onClick={stop}>取消</TextButton>
         </div>
       </Form>
     </>

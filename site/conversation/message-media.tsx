@@ -2,7 +2,7 @@ import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow } from "../../contract/play";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import type { Store } from "../controls/store";
 import { MediaPanel, type MediaPanelProps, noPicture, type Picture } from "./media-panel";
@@ -17,12 +17,12 @@ export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "onCl
   );
   return (
     <>
-      <Button className="text" title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
+      <TextButton title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
         图片
-      </Button>
-      <Button className="text" title="为这条剧情生成或导入语音" onClick={() => setKind("audio")}>
+      </TextButton>
+      <TextButton title="为这条剧情生成或导入语音" onClick={() => setKind("audio")}>
         音频
-      </Button>
+      </TextButton>
       {kind &&
         createPortal(<MediaPanel {...props} {...{ kind, picture }} onClose={() => setKind(null)} />, document.body)}
     </>

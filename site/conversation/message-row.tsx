@@ -4,7 +4,7 @@ import { exactTime, hourOf } from "../../kit/dates";
 import { pictureAddress } from "../../kit/picture-address";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
@@ -141,15 +141,9 @@ interface ToolParts {
 export function Tool({ title, disabled, onClick, children }: ToolParts) {
   const { run, isBusy } = useAction(async () => onClick());
   return (
-    <Button
-      className="text"
-      title={title}
-      disabled={disabled}
-      aria-busy={isBusy || undefined}
-      onClick={() => void run()}
-    >
+    <TextButton title={title} disabled={disabled} aria-busy={isBusy || undefined} onClick={() => void run()}>
       {children}
-    </Button>
+    </TextButton>
   );
 }
 

@@ -1,5 +1,5 @@
 import type { ScenePerson } from "../../contract/library";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 
 const MOST_PEOPLE = 12;
 
@@ -24,16 +24,12 @@ export function SceneCast({ people, saved, disabled, onChange, onExtract, onSave
     <section>
       <h3>出场人物</h3>
       <div className="ui-actions">
-        <Button className="text" disabled={disabled} onClick={onExtract}>
+        <TextButton disabled={disabled} onClick={onExtract}>
           AI 提取人物
-        </Button>
-        <Button
-          className="text"
-          disabled={disabled || isFull}
-          onClick={() => onChange([...people, { name: "", appearance: "" }])}
-        >
+        </TextButton>
+        <TextButton disabled={disabled || isFull} onClick={() => onChange([...people, { name: "", appearance: "" }])}>
           手动添加人物
-        </Button>
+        </TextButton>
         {saved.length > 0 && (
           <select
             aria-label="使用已保存人物…"
@@ -74,19 +70,15 @@ export function SceneCast({ people, saved, disabled, onChange, onExtract, onSave
               onChange={event => change(index, { appearance: event.target.value })}
             />
           </label>
-          <Button
-            className="text"
-            disabled={disabled}
-            onClick={() => onChange(people.filter((_, place) => place !== index))}
-          >
+          <TextButton disabled={disabled} onClick={() => onChange(people.filter((_, place) => place !== index))}>
             移除人物
-          </Button>
+          </TextButton>
         </div>
       ))}
       {people.length > 0 && (
-        <Button className="text" disabled={disabled} onClick={onSave}>
+        <TextButton disabled={disabled} onClick={onSave}>
           保存人物到本作品
-        </Button>
+        </TextButton>
       )}
     </section>
   );

@@ -2,7 +2,7 @@ import { memo, useDeferredValue, useRef, useState } from "react";
 import { Link, useLocation, useNavigate } from "react-router";
 import type { WorldSummary } from "../../contract/online";
 import { PageTurner } from "../controls/page-turner";
-import { Button, Choices } from "../controls/pieces";
+import { Choices, TextButton } from "../controls/pieces";
 import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { WorldCard } from "../worlds/world-card";
@@ -94,11 +94,7 @@ export function ExplorePage() {
         ) : (
           <div className="empty">
             <p>{library.failure || "还没找到相遇的世界，换个关键词或题材试试。"}</p>
-            {library.failure && (
-              <Button className="text" onClick={() => void library.reload()}>
-                重新加载
-              </Button>
-            )}
+            {library.failure && <TextButton onClick={() => void library.reload()}>重新加载</TextButton>}
           </div>
         )}
         <PageTurner {...{ page, total, turnTo }} size={PAGE_SIZE} />

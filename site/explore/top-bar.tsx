@@ -1,7 +1,7 @@
 import { type RefObject, useState } from "react";
 import { Link } from "react-router";
 import { MobileNavButton } from "../controls/page-title";
-import { Button, Choices, Form } from "../controls/pieces";
+import { Choices, Form, TextButton } from "../controls/pieces";
 import { WorldIcon } from "../worlds/world-icon";
 import { exploreRankings, type Ranking } from "./explore-choices";
 
@@ -86,9 +86,9 @@ function SearchForm({ query, onSearch, search }: Pick<BarParts, "query" | "onSea
         onChange={event => setTyped(event.target.value)}
       />
       {typed ? (
-        <Button className="text" aria-label="清空搜索" onClick={clear}>
+        <TextButton aria-label="清空搜索" onClick={clear}>
           清空
-        </Button>
+        </TextButton>
       ) : (
         <kbd>/</kbd>
       )}

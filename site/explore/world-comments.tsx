@@ -6,7 +6,7 @@ import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
-import { Button, Form } from "../controls/pieces";
+import { Button, Form, TextButton } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useWriting } from "../controls/use-writing";
@@ -37,9 +37,9 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
   });
   const removal = ({ id, can_delete }: CommentReply) =>
     can_delete && (
-      <Button className="text" disabled={remove.isBusy} onClick={() => void remove.run(id)}>
+      <TextButton disabled={remove.isBusy} onClick={() => void remove.run(id)}>
         删除
-      </Button>
+      </TextButton>
     );
 
   return (
@@ -61,13 +61,12 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
               <Said comment={comment}>{comment.rating > 0 && <span>⭐ {comment.rating}</span>}</Said>
               <div className="ui-actions">
                 {isSignedIn ? (
-                  <Button
-                    className="text"
+                  <TextButton
                     aria-expanded={target === comment.id}
                     onClick={() => setTarget(target === comment.id ? null : comment.id)}
                   >
                     回复
-                  </Button>
+                  </TextButton>
                 ) : (
                   <Link className="wr-btn text" to={signIn}>
                     回复

@@ -4,7 +4,7 @@ import type { SiteWorldAnswer } from "../../contract/online";
 import { titleClass } from "../../kit/world-titles";
 import { ActionButton } from "../controls/action-button";
 import { Outcome } from "../controls/outcome";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import type { Action } from "../controls/use-action";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -102,9 +102,9 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
             </ActionButton>
           )}
           {isThere && (
-            <Button className="text" disabled={report.isBusy} onClick={() => void report.run()}>
+            <TextButton disabled={report.isBusy} onClick={() => void report.run()}>
               {text("report")}
-            </Button>
+            </TextButton>
           )}
         </div>
         <div>

@@ -2,7 +2,7 @@ import { use, useState } from "react";
 import { onceKnown, speak } from "../../kit/speak";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { openLegalDocument } from "../controls/legal";
-import { Button, Choices, Form, Tick } from "../controls/pieces";
+import { Button, Choices, Form, TextButton, Tick } from "../controls/pieces";
 import { openSupport } from "../controls/support";
 import { useAction } from "../controls/use-action";
 import { WordingContext } from "../controls/wording";
@@ -124,16 +124,12 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
       {/* Another way in begins with its help closed. */}
       <Forgotten key={String(isNew)} onClose={onClose} />
       <footer>
-        <Button className="text" onClick={() => openLegalDocument("agreement")}>
-          {text("terms")}
-        </Button>
-        <Button className="text" onClick={() => openLegalDocument("privacy")}>
-          {text("privacy")}
-        </Button>
+        <TextButton onClick={() => openLegalDocument("agreement")}>{text("terms")}</TextButton>
+        <TextButton onClick={() => openLegalDocument("privacy")}>{text("privacy")}</TextButton>
         {onClose && (
-          <Button className="text" disabled={enter.isBusy} onClick={onClose}>
+          <TextButton disabled={enter.isBusy} onClick={onClose}>
             {text("browse")}
-          </Button>
+          </TextButton>
         )}
       </footer>
     </Form>
@@ -182,21 +178,20 @@ function Forgotten({ onClose }: Pick<FormParts, "onClose">) {
   const [needsHelp, setNeedsHelp] = useState(false);
   return (
     <>
-      <Button className="text l-forgot" aria-expanded={needsHelp} onClick={() => setNeedsHelp(!needsHelp)}>
+      <TextButton className="l-forgot" aria-expanded={needsHelp} onClick={() => setNeedsHelp(!needsHelp)}>
         {text("forgot")}
-      </Button>
+      </TextButton>
       {needsHelp && (
         <p className="l-info">
           {text("recovery")}
-          <Button
-            className="text"
+          <TextButton
             onClick={() => {
               onClose?.();
               openSupport({ tab: "contact", topic: "account" });
             }}
           >
             {text("contact")}
-          </Button>
+          </TextButton>
         </p>
       )}
     </>

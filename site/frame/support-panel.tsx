@@ -4,7 +4,7 @@ import { type SiteContact, type Ticket, type TicketCategory, ticketCategories } 
 import { Arriving } from "../controls/arriving";
 import { copy } from "../controls/copy";
 import { PageTurner } from "../controls/page-turner";
-import { Button, Choices, Form } from "../controls/pieces";
+import { Button, Choices, Form, TextButton } from "../controls/pieces";
 import type { SupportTab } from "../controls/support";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
@@ -87,9 +87,7 @@ function SignedOut({ setTab, onClose }: PanelParts) {
         >
           {t("login")}
         </Button>
-        <Button className="text" onClick={() => setTab("contact")}>
-          {t("support.contact")}
-        </Button>
+        <TextButton onClick={() => setTab("contact")}>{t("support.contact")}</TextButton>
       </div>
     </div>
   );
@@ -125,15 +123,14 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
           <h3>{t("support.sent")}</h3>
           {receipt.id && <TicketNumber id={receipt.id} />}
           <p>{t("support.follow_up")}</p>
-          <Button
-            className="text"
+          <TextButton
             onClick={() => {
               onMemory({ page: 1, ticket: receipt.id ? receipt : undefined });
               setTab("mine");
             }}
           >
             {t("support.view")}
-          </Button>
+          </TextButton>
         </section>
       )}
       <Form className="l-support-form" noValidate onSend={submit}>
@@ -190,8 +187,7 @@ function TicketNumber({ id }: { id: string }) {
   return (
     <p className="l-ticket-number">
       {t("support.ticket")} <code dir="ltr">{id}</code>
-      <Button
-        className="text"
+      <TextButton
         onClick={() =>
           copy(id).then(
             () => setWord(t("support.copied")),
@@ -200,7 +196,7 @@ function TicketNumber({ id }: { id: string }) {
         }
       >
         {t("support.copy")}
-      </Button>
+      </TextButton>
       <span role="status">{word}</span>
     </p>
   );
@@ -281,11 +277,7 @@ function OneTicket({ known, onMemory }: PanelParts & { known: KnownTicket }) {
   return (
     <section className="l-ticket">
       <Head
-        title={
-          <Button className="text" onClick={() => onMemory({ ticket: undefined })}>
-            {t("ip.action.back")}
-          </Button>
-        }
+        title={<TextButton onClick={() => onMemory({ ticket: undefined })}>{t("ip.action.back")}</TextButton>}
         of={loaded}
       />
       <TicketNumber id={known.id} />
@@ -315,9 +307,9 @@ function Head({
   return (
     <div className="l-support-head">
       <h3>{title}</h3>
-      <Button className="text" disabled={isLoading} onClick={() => void reload()}>
+      <TextButton disabled={isLoading} onClick={() => void reload()}>
         {t("ip.action.refresh")}
-      </Button>
+      </TextButton>
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useLocation } from "react-router";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useHost } from "../requests/host";
 
 /** The frame around every page. Style sheets of authors and pages know it by its classes. */
@@ -29,12 +29,12 @@ function LibraryNotice() {
   return (
     <p className="notice l-library-notice" role="status">
       书库已经更新。这里的内容都还在，保存或复制后请重新载入。
-      <Button className="text small" onClick={() => location.reload()}>
+      <TextButton className="small" onClick={() => location.reload()}>
         重新载入
-      </Button>
-      <Button className="text small" onClick={() => setChanged(false)}>
+      </TextButton>
+      <TextButton className="small" onClick={() => setChanged(false)}>
         知道了
-      </Button>
+      </TextButton>
     </p>
   );
 }

@@ -4,7 +4,7 @@ import type { PlayConfig, WorldApp } from "../../contract/play";
 import { openNovel } from "../../kit/novel-editor";
 import { byOwnModel } from "../controls/byok";
 import { download } from "../controls/download";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
 import { DraftBox, focusDraft } from "../conversation/draft-box";
@@ -44,14 +44,13 @@ export function ChatFoot({ play, world, reader, config, hasOwnModel, onMemory }:
       <div className="l-foot-head">
         <ModelUsageNote workflow={config.workflow_billing} />
         {!isPreview && (
-          <Button
-            className="text"
+          <TextButton
             aria-expanded={toolbar}
             aria-controls="reader-tools"
             onClick={() => reader.change({ toolbar: !toolbar })}
           >
             {toolbar ? "收起工具栏" : "展开工具栏"}
-          </Button>
+          </TextButton>
         )}
       </div>
       {!isPreview && <Toolbar play={play} reader={reader} config={config} onMemory={onMemory} />}

@@ -4,7 +4,7 @@ import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../kit/picture-address";
 import type { ByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { chooseModel, chosenModel, type Play } from "../conversation/play-state";
 import { useHost } from "../requests/host";
@@ -33,13 +33,13 @@ export function ChatHead(parts: HeadParts) {
   const { screen } = useHost();
   return (
     <header className="chat-head">
-      <Button className="text l-menu" title="会话列表" onClick={onSide}>
+      <TextButton className="l-menu" title="会话列表" onClick={onSide}>
         ☰ 会话
-      </Button>
+      </TextButton>
       {isSideFolded && (
-        <Button className="text l-unfold-word" title="展开会话侧栏" onClick={onUnfold}>
+        <TextButton className="l-unfold-word" title="展开会话侧栏" onClick={onUnfold}>
           🗂 侧栏
-        </Button>
+        </TextButton>
       )}
       <div className="l-title">
         <Link
@@ -68,12 +68,11 @@ export function ChatHead(parts: HeadParts) {
         </label>
       )}
       {config.bgm_url && <Music play={play} config={config} />}
-      <Button className="text" title="聊天设置" onClick={onSettings}>
+      <TextButton title="聊天设置" onClick={onSettings}>
         ⚙ 设置
-      </Button>
+      </TextButton>
       {screen && (
-        <Button
-          className="text"
+        <TextButton
           aria-pressed={isFull}
           title={isFull ? "退出全屏（Esc / F11）" : "纯净模式（全屏，F11）"}
           onClick={() => {
@@ -81,7 +80,7 @@ export function ChatHead(parts: HeadParts) {
           }}
         >
           {isFull ? "退出全屏" : "纯净模式"}
-        </Button>
+        </TextButton>
       )}
     </header>
   );
@@ -136,14 +135,13 @@ function Music({ play, config }: Pick<HeadParts, "play" | "config">) {
 
   return (
     <>
-      <Button
+      <TextButton
         ref={button}
-        className="text"
         aria-pressed={isPlaying}
         onClick={() => (isPlaying ? sound.current?.pause() : void startMusic())}
       >
         {isPlaying ? "🔊 音乐开" : "🔇 音乐"}
-      </Button>
+      </TextButton>
       {/* biome-ignore lint/a11y/useMediaCaption: Music without words. */}
       <audio
         ref={sound}

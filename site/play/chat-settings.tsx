@@ -5,7 +5,7 @@ import { ActionButton } from "../controls/action-button";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { Dialog } from "../controls/dialog";
-import { Button, Choices, Tick } from "../controls/pieces";
+import { Button, Choices, TextButton, Tick } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import type { Edits } from "../controls/use-edits";
@@ -176,15 +176,14 @@ function ParamsPage({ play, onClose }: SettingsParts) {
         >
           应用并关闭
         </Button>
-        <Button
-          className="text"
+        <TextButton
           onClick={() => {
             change(play, { params: {} });
             setResets(resets + 1);
           }}
         >
           恢复默认
-        </Button>
+        </TextButton>
       </div>
     </>
   );
@@ -227,9 +226,7 @@ function StylePage({ play, reader, style, onClose }: SettingsParts) {
         <Button className="primary" onClick={() => void save()}>
           保存并应用
         </Button>
-        <Button className="text" onClick={() => void clear()}>
-          清除
-        </Button>
+        <TextButton onClick={() => void clear()}>清除</TextButton>
       </div>
     </>
   );
@@ -358,13 +355,12 @@ function SharePage({ play, world }: SettingsParts) {
           复制链接
         </Button>
         {"share" in navigator && (
-          <Button
-            className="text"
+          <TextButton
             // Whoever closes the system's own dialog has changed their mind.
             onClick={() => void navigator.share({ title: world.name, url: address }).catch(() => {})}
           >
             系统分享
-          </Button>
+          </TextButton>
         )}
         <span role="status">{word}</span>
       </div>

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { OpenedNovel } from "../../contract/novel";
 import type { WorldApp } from "../../contract/play";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "../conversation/conversations";
 import { stopEditing } from "../conversation/play-edits";
@@ -51,12 +51,11 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
   return (
     <SidePanel label="会话" isOpen={isOpen} onClose={onClose}>
       <div className="l-way" role="group" aria-label="会话导航">
-        <Button className="text" onClick={() => void goBack()}>
+        <TextButton onClick={() => void goBack()}>
           <WorldIcon name="back" />
           返回
-        </Button>
-        <Button
-          className="text"
+        </TextButton>
+        <TextButton
           onClick={() => {
             onClose();
             if (play.isGuest) void navigate(signInPath(pathOf(location)));
@@ -65,10 +64,10 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
         >
           <WorldIcon name="add" size={15} />
           新对话
-        </Button>
-        <Button className="text" title="收起侧栏" aria-label="收起侧栏" data-fold="" onClick={onFold}>
+        </TextButton>
+        <TextButton title="收起侧栏" aria-label="收起侧栏" data-fold="" onClick={onFold}>
           «
-        </Button>
+        </TextButton>
       </div>
       <h2 translate="no" title={world.name}>
         {world.name}
@@ -78,9 +77,9 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
           作品详情
         </button>
         {!play.isGuest && (
-          <Button className="text" data-find-session="" title="会话搜索（Ctrl+Shift+F）" onClick={onSearch}>
+          <TextButton data-find-session="" title="会话搜索（Ctrl+Shift+F）" onClick={onSearch}>
             会话搜索
-          </Button>
+          </TextButton>
         )}
       </div>
       {hasDetail && <Detail world={world} onRate={place.isPreview ? undefined : onRate} />}
@@ -105,11 +104,7 @@ function Detail({ world, onRate }: { world: WorldApp; onRate?(): void }) {
         <span>
           ⭐ 评分：{count ? (sum / count).toFixed(1) : "-"}（{count} 人）
         </span>
-        {onRate && (
-          <Button className="text" onClick={onRate}>
-            立即评分
-          </Button>
-        )}
+        {onRate && <TextButton onClick={onRate}>立即评分</TextButton>}
       </div>
     </section>
   );

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { GuestInvited, GuestList, ScenesRead, ScenesToTake } from "../../contract/play";
 import { type SceneList, type SceneOffer, showScenes } from "../../kit/scene-list";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import "../../kit/scene-list.css";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -57,9 +57,7 @@ export function GuestInvitation({ conversation }: { conversation: string }) {
       {guests.failure ? (
         <p role="alert">
           暂时无法读取可邀请角色。{guests.failure}
-          <Button className="text" onClick={() => void guests.reload()}>
-            重新读取角色
-          </Button>
+          <TextButton onClick={() => void guests.reload()}>重新读取角色</TextButton>
         </p>
       ) : !guests.value ? (
         <p className="l-muted">正在读取角色…</p>

@@ -1,7 +1,7 @@
 import { type CSSProperties, useId, useMemo, useState } from "react";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
 import { PageTurner } from "../controls/page-turner";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useFinding } from "../controls/use-finding";
 import { NetworkChart } from "./network-chart";
 import { indexNetwork, type Network, placesAround, textKey } from "./people-network";
@@ -147,15 +147,11 @@ function PeopleSearch({ graph: { nodes, edges }, chosen, onChoose }: SearchProps
       {query.trim() && (
         <div className="l-matches">
           {found.slice(0, most).map(({ id, name }) => (
-            <Button key={id} className="text" translate="no" onClick={() => choose(id)}>
+            <TextButton key={id} translate="no" onClick={() => choose(id)}>
               {name}
-            </Button>
+            </TextButton>
           ))}
-          {found.length > most && (
-            <Button className="text" onClick={() => setMost(most + FOUND)}>
-              显示更多人物
-            </Button>
-          )}
+          {found.length > most && <TextButton onClick={() => setMost(most + FOUND)}>显示更多人物</TextButton>}
           {found.length === 0 && <p className="l-muted">没有找到这个人物。</p>}
         </div>
       )}
@@ -271,18 +267,14 @@ function Events({ network, person, shown, focus, onPair, onMore, onReveal }: Eve
             </b>
             <blockquote translate="no">{evidence}</blockquote>
             {messageId && (
-              <Button className="text small" onClick={() => onReveal(messageId)}>
+              <TextButton className="small" onClick={() => onReveal(messageId)}>
                 定位剧情
-              </Button>
+              </TextButton>
             )}
           </li>
         ))}
       </ol>
-      {events.length > focus.events && (
-        <Button className="text" onClick={onMore}>
-          查看更多事件
-        </Button>
-      )}
+      {events.length > focus.events && <TextButton onClick={onMore}>查看更多事件</TextButton>}
     </section>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { ReaderCommand } from "../../contract/reader-settings";
 import { ask } from "../controls/ask";
-import { Button, Form, Tick } from "../controls/pieces";
+import { Button, Form, TextButton, Tick } from "../controls/pieces";
 import { useEdits } from "../controls/use-edits";
 import type { ReaderPreferences } from "./reader-settings";
 import "./reader-appearance.css";
@@ -82,26 +82,16 @@ export function CommandSettings({ reader: { value, change }, book }: Props & { b
                   >
                     确认删除
                   </Button>
-                  <Button className="text" onClick={() => setEditor({ state: "idle" })}>
-                    取消
-                  </Button>
+                  <TextButton onClick={() => setEditor({ state: "idle" })}>取消</TextButton>
                 </div>
               ) : (
                 <div className="ui-actions">
-                  <Button
-                    className="text"
-                    aria-label={`编辑${name}`}
-                    onClick={() => setEditor({ state: "editing", command })}
-                  >
+                  <TextButton aria-label={`编辑${name}`} onClick={() => setEditor({ state: "editing", command })}>
                     编辑
-                  </Button>
-                  <Button
-                    className="text"
-                    aria-label={`删除${name}`}
-                    onClick={() => setEditor({ state: "removing", id })}
-                  >
+                  </TextButton>
+                  <TextButton aria-label={`删除${name}`} onClick={() => setEditor({ state: "removing", id })}>
                     删除
-                  </Button>
+                  </TextButton>
                 </div>
               )}
             </li>
@@ -118,9 +108,9 @@ export function CommandSettings({ reader: { value, change }, book }: Props & { b
           onCancel={rest}
         />
       ) : (
-        <Button ref={newButton} className="text" onClick={() => setEditor({ state: "editing" })}>
+        <TextButton ref={newButton} onClick={() => setEditor({ state: "editing" })}>
           新建快捷指令
-        </Button>
+        </TextButton>
       )}
     </fieldset>
   );
@@ -198,9 +188,7 @@ function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
         <Button type="submit" className="primary">
           保存指令
         </Button>
-        <Button className="text" onClick={() => void cancel()}>
-          取消编辑
-        </Button>
+        <TextButton onClick={() => void cancel()}>取消编辑</TextButton>
       </div>
     </Form>
   );

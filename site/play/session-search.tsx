@@ -2,7 +2,7 @@ import { Fragment, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { SearchAnswer, SearchHit } from "../../contract/play";
 import { Dialog } from "../controls/dialog";
-import { Button, Form } from "../controls/pieces";
+import { Button, Form, TextButton } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { findMessage, goToMessage } from "../conversation/find-message";
@@ -106,13 +106,9 @@ export function SessionSearch({ find, select, onClose }: Props) {
           ))}
         </ol>
         {next !== null && (
-          <Button
-            className="text"
-            disabled={found.isLoading}
-            onClick={() => setSearch({ text, search, page: page + 1 })}
-          >
+          <TextButton disabled={found.isLoading} onClick={() => setSearch({ text, search, page: page + 1 })}>
             显示更多结果
-          </Button>
+          </TextButton>
         )}
       </div>
     </Dialog>

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { flushSync } from "react-dom";
 import type { MemoryView } from "../../contract/play";
 import { Dialog } from "../controls/dialog";
-import { Button, Tick } from "../controls/pieces";
+import { Button, TextButton, Tick } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { findMessage, goToMessage } from "../conversation/find-message";
 import { useMemory } from "../conversation/use-memory";
@@ -79,8 +79,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
           {failure && (
             <p role="alert">
               {failure}
-              <Button
-                className="text"
+              <TextButton
                 disabled={reading.isBusy}
                 onClick={() => {
                   revealing.clear();
@@ -88,7 +87,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
                 }}
               >
                 重新读取
-              </Button>
+              </TextButton>
             </p>
           )}
           {!memory && !failure && <p className="l-muted">正在读取本次轮回…</p>}
@@ -105,13 +104,9 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
                 disabled={saving.isBusy}
                 onChange={event => change({ summary: event.target.value })}
               />
-              <Button
-                className="text"
-                disabled={saving.isBusy || !memory.summary}
-                onClick={() => change({ summary: "" })}
-              >
+              <TextButton disabled={saving.isBusy || !memory.summary} onClick={() => change({ summary: "" })}>
                 清空总结
-              </Button>
+              </TextButton>
             </div>
           )}
           {memory && !isSummary && (

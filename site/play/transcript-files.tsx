@@ -6,7 +6,7 @@ import { ActionButton } from "../controls/action-button";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
 import { Outcome } from "../controls/outcome";
-import { Button, Form, Tick } from "../controls/pieces";
+import { Button, Form, TextButton, Tick } from "../controls/pieces";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import type { TranscriptImport } from "../conversation/play-edits";
@@ -90,9 +90,9 @@ export function Import({ preview, create }: ImportProps) {
         {choice && (
           <>
             <b translate="no">{choice.file.name}</b>
-            <Button className="text" disabled={creating.isBusy} onClick={() => choose(null)}>
+            <TextButton disabled={creating.isBusy} onClick={() => choose(null)}>
               取消导入
-            </Button>
+            </TextButton>
           </>
         )}
       </div>

@@ -4,7 +4,7 @@ import { ask } from "../controls/ask";
 import { useByokSelection } from "../controls/byok";
 import { beginAction, endAction } from "../controls/keep-focus";
 import { OwnModelSelect } from "../controls/own-models";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { useHost } from "../requests/host";
 import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
@@ -83,12 +83,12 @@ export function AiAssistCard() {
         >
           {isBusy ? BUSY : "✨ AI 自动填充全部"}
         </Button>
-        <Button className="text" disabled={!canAsk} onClick={() => talkAbout("pre_prompt", brief)}>
+        <TextButton disabled={!canAsk} onClick={() => talkAbout("pre_prompt", brief)}>
           💬 只生成主要提示词
-        </Button>
-        <Button className="text" disabled={!canAsk} onClick={() => talkAbout("world", `${brief}\n\n写 5 条。`)}>
+        </TextButton>
+        <TextButton disabled={!canAsk} onClick={() => talkAbout("world", `${brief}\n\n写 5 条。`)}>
           📖 只生成世界书 5 条
-        </Button>
+        </TextButton>
       </div>
       <AssistWords notice={notice} error={error} />
       {mode === "one" && (

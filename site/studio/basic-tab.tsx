@@ -1,7 +1,7 @@
 import { Link } from "react-router";
 import type { StudioConfig } from "../../contract/studio";
 import { FileButton } from "../controls/file-button";
-import { Button, Tick } from "../controls/pieces";
+import { TextButton, Tick } from "../controls/pieces";
 import { change } from "../controls/store";
 import { useHost } from "../requests/host";
 import { isVideoUrl, uploadMedia } from "../requests/uploads";
@@ -168,11 +168,7 @@ function Cover() {
             <ImageLibraryButton target="cover" onPick={setCover}>
               🖼 图片仓库选图
             </ImageLibraryButton>
-            {cover && (
-              <Button className="text" onClick={() => setCover("")}>
-                移除
-              </Button>
-            )}
+            {cover && <TextButton onClick={() => setCover("")}>移除</TextButton>}
           </div>
         </div>
       </div>

@@ -4,7 +4,7 @@ import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { Outcome } from "../controls/outcome";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { change } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
@@ -51,12 +51,7 @@ export function CardVoices() {
     return `${notice}${voice_id}`;
   });
 
-  const trial = (address: string) =>
-    address && (
-      <Button className="text" onClick={() => play(address)}>
-        ▶ 试听
-      </Button>
-    );
+  const trial = (address: string) => address && <TextButton onClick={() => play(address)}>▶ 试听</TextButton>;
   const isListed = studioVoices.some(voice => voice.id === chosen);
   return (
     <Field id="voice" name="专属音色" note="（汐屿聊天语音播报时使用）">
@@ -238,22 +233,19 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
                   <span className={charged ? "of-status done" : "of-status"}>{charged ? "已激活" : "未激活"}</span>
                   <div className="ui-actions">
                     {preview_url && (
-                      <Button className="text" title="试听" onClick={() => onPlay(preview_url)}>
+                      <TextButton title="试听" onClick={() => onPlay(preview_url)}>
                         ▶
-                      </Button>
+                      </TextButton>
                     )}
-                    <Button className="text" onClick={() => use(voice_id)}>
-                      使用
-                    </Button>
-                    <Button
-                      className="text"
+                    <TextButton onClick={() => use(voice_id)}>使用</TextButton>
+                    <TextButton
                       title="从素材库移除"
                       aria-label="从素材库移除"
                       disabled={removing.isBusy}
                       onClick={() => void removing.run(voice_id)}
                     >
                       ✕
-                    </Button>
+                    </TextButton>
                   </div>
                 </div>
               ))}

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { calendarDay } from "../../kit/dates";
-import { Button, Choices } from "../controls/pieces";
+import { Button, Choices, TextButton } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useFinding } from "../controls/use-finding";
 import { WorldCover } from "../worlds/world-cover";
@@ -158,9 +158,9 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: 
           编辑
         </Link>
         {!work.shelf_backed && (
-          <Button className="text" disabled={isDeleting} onClick={() => onDelete(work)}>
+          <TextButton disabled={isDeleting} onClick={() => onDelete(work)}>
             删除
-          </Button>
+          </TextButton>
         )}
       </footer>
     </article>

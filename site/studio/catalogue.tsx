@@ -6,7 +6,7 @@ import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { Failure } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
@@ -209,9 +209,9 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
   return (
     <>
       <div className="st-import">
-        <Button className="text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <TextButton aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           导入配置
-        </Button>
+        </TextButton>
         {isBusy && (
           <span className="l-muted" role="status">
             正在创建…

@@ -1,6 +1,6 @@
 import { memo } from "react";
 import type { CgImage } from "../../contract/site-config";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { change } from "../controls/store";
 import { uploadMedia } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
@@ -97,9 +97,9 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
         >
           <RegionOptions />
         </select>
-        <Button className="text" aria-label={`删除 ${name}`} onClick={() => void removeRow(editor, "cg_images", at)}>
+        <TextButton aria-label={`删除 ${name}`} onClick={() => void removeRow(editor, "cg_images", at)}>
           ✕
-        </Button>
+        </TextButton>
       </div>
       <input
         placeholder="触发关键词（逗号分隔）"

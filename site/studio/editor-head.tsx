@@ -3,7 +3,7 @@ import { askText } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { useFreeFocus } from "../controls/keep-focus";
 import { MobileNavButton } from "../controls/page-title";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { type Application, useHost } from "../requests/host";
 import { listen } from "../requests/listen";
 import { siteApi } from "../requests/site-api";
@@ -32,9 +32,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   return (
     <header className="st-head">
       <MobileNavButton />
-      <Button className="text" onClick={onLeave}>
-        ← 返回作品列表
-      </Button>
+      <TextButton onClick={onLeave}>← 返回作品列表</TextButton>
       <h1 ref={title} tabIndex={-1} translate="no">
         {name}
       </h1>
@@ -42,13 +40,11 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
       <div className="ui-actions">
         <Menu onPreview={onPreview} />
         {application && hasNodes && (
-          <Button className="text" disabled={isBusy} onClick={() => void openChapters(editor, application)}>
+          <TextButton disabled={isBusy} onClick={() => void openChapters(editor, application)}>
             编辑剧情节点
-          </Button>
+          </TextButton>
         )}
-        <Button className="text" onClick={() => void exportWorkConfig(editor)}>
-          导出配置
-        </Button>
+        <TextButton onClick={() => void exportWorkConfig(editor)}>导出配置</TextButton>
         <Share />
         <Button disabled={isSaving} onClick={() => void saveWork(editor)}>
           {isSaving ? "保存中…" : "保存"}
@@ -104,9 +100,9 @@ function Menu({ onPreview }: { onPreview(): void }) {
 
   return (
     <div ref={place} className="st-more">
-      <Button className="text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <TextButton aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         更多 ▾
-      </Button>
+      </TextButton>
       {isOpen && (
         <div className="st-menu">
           <FileButton

@@ -1,5 +1,5 @@
 import { type ComponentProps, type CSSProperties, type ReactNode, useId, useState } from "react";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { changeAssist } from "./work-editor";
@@ -49,9 +49,9 @@ export function AssistButton({ field, children }: { field: TalkField; children: 
   const isBusy = useWork(({ assist }) => assist.isBusy);
   if (mode !== "one") return null;
   return (
-    <Button className="text" disabled={isBusy} onClick={() => changeAssist(editor, { field })}>
+    <TextButton disabled={isBusy} onClick={() => changeAssist(editor, { field })}>
       {children}
-    </Button>
+    </TextButton>
   );
 }
 

@@ -1,5 +1,5 @@
 import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { Sheet } from "./fields";
 import { removeRow } from "./list-rows";
@@ -82,15 +82,13 @@ function Step({ step, index, isLast, onChange, onRaise, onLower, onRemove }: Ste
         <select aria-label="模型" value={step.model ?? ""} onChange={event => onChange({ model: event.target.value })}>
           <PartModelOptions chosen={step.model} />
         </select>
-        <Button className="text" aria-label="上移" disabled={isFirst} onClick={onRaise}>
+        <TextButton aria-label="上移" disabled={isFirst} onClick={onRaise}>
           ↑
-        </Button>
-        <Button className="text" aria-label="下移" disabled={isLast} onClick={onLower}>
+        </TextButton>
+        <TextButton aria-label="下移" disabled={isLast} onClick={onLower}>
           ↓
-        </Button>
-        <Button className="text" onClick={onRemove}>
-          删除
-        </Button>
+        </TextButton>
+        <TextButton onClick={onRemove}>删除</TextButton>
       </div>
       <label className="ui-field">
         <span>
@@ -145,9 +143,7 @@ export function KnowledgeTab() {
               value={row.name ?? ""}
               onChange={event => setRows(rows.with(index, { ...row, name: event.target.value }))}
             />
-            <Button className="text" onClick={() => void removeRow(editor, "knowledge_base", index)}>
-              删除
-            </Button>
+            <TextButton onClick={() => void removeRow(editor, "knowledge_base", index)}>删除</TextButton>
           </div>
           <Sheet
             kind="book"

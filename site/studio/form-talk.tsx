@@ -1,7 +1,7 @@
 import { memo } from "react";
 import { withoutEmphasis } from "../../kit/reply-text";
 import { Dialog } from "../controls/dialog";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { OwnFrame } from "../texts/own-frame";
 import { buildFormFrame } from "../texts/pre-chat-document";
 import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
@@ -96,9 +96,7 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
               {isApplied ? "✅ 已应用到编辑器" : "✅ 应用这份代码"}
             </Button>
             {isApplied && isLast && <TakeBack />}
-            <Button className="text" onClick={() => changeFormTalk(editor, { preview: html })}>
-              🔍 放大预览
-            </Button>
+            <TextButton onClick={() => changeFormTalk(editor, { preview: html })}>🔍 放大预览</TextButton>
           </div>
         </>
       )}

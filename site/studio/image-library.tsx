@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { LibraryImage } from "../../contract/studio";
 import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 
@@ -23,9 +23,7 @@ export function ImageLibraryButton({ target, onPick, children }: Props & { child
   };
   return (
     <>
-      <Button className="text" onClick={() => setOpen(true)}>
-        {children}
-      </Button>
+      <TextButton onClick={() => setOpen(true)}>{children}</TextButton>
       {isOpen && <ImageLibrary target={target} onPick={pick} onClose={onClose} />}
     </>
   );

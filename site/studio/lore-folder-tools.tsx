@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { Button, Form } from "../controls/pieces";
+import { Button, Form, TextButton } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { loreGroups, UNSORTED } from "./lore";
 import { changeLoreGroup, type FolderOperation } from "./lore-folders";
@@ -60,17 +60,11 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
       </label>
       {!operation && (
         <>
-          <Button className="text" onClick={() => begin("new")}>
-            新建分类
-          </Button>
+          <TextButton onClick={() => begin("new")}>新建分类</TextButton>
           {folder && folder !== UNSORTED && (
             <>
-              <Button className="text" onClick={() => begin("rename")}>
-                改名
-              </Button>
-              <Button className="text" onClick={() => begin("remove")}>
-                移除分类
-              </Button>
+              <TextButton onClick={() => begin("rename")}>改名</TextButton>
+              <TextButton onClick={() => begin("remove")}>移除分类</TextButton>
             </>
           )}
         </>
@@ -96,9 +90,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
           <Button type="submit" className="small">
             {answers[operation]}
           </Button>
-          <Button className="text" onClick={() => setOperation(null)}>
-            取消
-          </Button>
+          <TextButton onClick={() => setOperation(null)}>取消</TextButton>
           {error && (
             <span className="ui-error" role="alert">
               {error}

@@ -2,7 +2,7 @@ import type { ComponentProps, ReactNode } from "react";
 import { nameOfStoredMedium } from "../../contract/guest";
 import { pictureTypes } from "../../contract/media-path";
 import { FileButton } from "../controls/file-button";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { useEditor } from "./editor-context";
@@ -33,11 +33,7 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
 
 /** What stands in for an uploaded file is empty already, so that nobody could clear it. */
 export const RemoveFile = ({ value, onChange }: Pick<AddressParts, "value" | "onChange">) =>
-  isUploaded(value) && (
-    <Button className="text" onClick={() => onChange("")}>
-      移除
-    </Button>
-  );
+  isUploaded(value) && <TextButton onClick={() => onChange("")}>移除</TextButton>;
 
 /** Windows of authors and readers load nothing from the web. */
 export const isWebAddress = (address: string): boolean => /^https?:/i.test(address);

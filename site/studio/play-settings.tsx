@@ -1,7 +1,7 @@
 import type { CompletionParams, QuickCommand } from "../../contract/site-config";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
-import { Button, Tick } from "../controls/pieces";
+import { Button, TextButton, Tick } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { ConfigList, ConfigText, ConfigTick, written } from "./config-fields";
@@ -131,12 +131,11 @@ export function GenerationParams() {
     <Field
       name="生成参数"
       tools={
-        <Button
-          className="text"
+        <TextButton
           onClick={() => replaceWords(editor, { app: {}, config: { completion_params: {} } }, "参数已恢复默认。")}
         >
           恢复默认
-        </Button>
+        </TextButton>
       }
     >
       <div className="s-grid">
@@ -208,9 +207,9 @@ function Command({ at, command = "", content = "" }: QuickCommand & { at: number
         value={content}
         onChange={content => set({ content })}
       />
-      <Button className="text" aria-label="删除指令" onClick={() => void removeRow(editor, "quick_commands", at)}>
+      <TextButton aria-label="删除指令" onClick={() => void removeRow(editor, "quick_commands", at)}>
         ✕
-      </Button>
+      </TextButton>
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { FormPreview, FormTalk } from "./form-talk";
@@ -16,9 +16,9 @@ export function PreChatFormEditor() {
         name="对话前设置"
         note="（开场前展示给玩家的自由界面 · 用 HTML/CSS/JS 代码框完全自定义）"
         tools={
-          <Button className="text" disabled={isBusy} onClick={() => setTalking(true)}>
+          <TextButton disabled={isBusy} onClick={() => setTalking(true)}>
             {isBusy ? "✨ AI 处理中…" : "🤖 AI 辅助"}
-          </Button>
+          </TextButton>
         }
       >
         <nav className="la-tabs" aria-label="表单编辑模式">

@@ -3,7 +3,7 @@ import { Link } from "react-router";
 import type { WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
@@ -180,9 +180,7 @@ export function Share() {
   };
   return (
     <>
-      <Button className="text" onClick={open}>
-        分享世界书
-      </Button>
+      <TextButton onClick={open}>分享世界书</TextButton>
       {isOpen && (
         <Dialog title="分享世界书" closeLabel="" onClose={() => setOpen(false)}>
           <div className="dlg-body">

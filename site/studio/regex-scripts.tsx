@@ -2,7 +2,7 @@ import { memo } from "react";
 import type { RegexRule } from "../../contract/site-config";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
-import { Button, Tick } from "../controls/pieces";
+import { Button, TextButton, Tick } from "../controls/pieces";
 import { change } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
@@ -62,9 +62,7 @@ function Tutorial() {
     );
   return (
     <>
-      <Button className="text" onClick={() => void copying.run()}>
-        {title}
-      </Button>
+      <TextButton onClick={() => void copying.run()}>{title}</TextButton>
       <Outcome of={copying} />
     </>
   );
@@ -121,17 +119,16 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
           >
             仅展示
           </Tick>
-          <Button
-            className="text"
+          <TextButton
             title="正则扩展：测试与模板"
             aria-expanded={isOpen}
             onClick={() => change(editor, { trial: isOpen ? null : { at, text: editor.state.trial?.text ?? "" } })}
           >
             🧪 扩展
-          </Button>
-          <Button className="text" aria-label="删除脚本" onClick={() => void removeScript(editor, at)}>
+          </TextButton>
+          <TextButton aria-label="删除脚本" onClick={() => void removeScript(editor, at)}>
             ✕
-          </Button>
+          </TextButton>
         </div>
         {isOpen && (
           <div className="st-tester">
@@ -149,9 +146,9 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
               常用模板（点击填入上方表达式）
               <div className="st-row">
                 {regexPresets.map(({ name, description, ...rule }) => (
-                  <Button key={name} className="text" title={description} onClick={() => fill(rule)}>
+                  <TextButton key={name} title={description} onClick={() => fill(rule)}>
                     {name}
-                  </Button>
+                  </TextButton>
                 ))}
               </div>
             </div>

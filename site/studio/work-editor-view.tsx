@@ -4,7 +4,7 @@ import type { TagGroup } from "../../contract/studio";
 import { onSaveKey } from "../../kit/save-key";
 import { ask } from "../controls/ask";
 import { useByokSelection } from "../controls/byok";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { siteApi } from "../requests/site-api";
 import { AssistWords, TakeBack } from "./assist-card";
@@ -265,9 +265,7 @@ function Offer() {
           <Button className="small" onClick={() => void restore(offer)}>
             恢复本机草稿
           </Button>
-          <Button className="text" onClick={() => void decline(offer)}>
-            舍弃
-          </Button>
+          <TextButton onClick={() => void decline(offer)}>舍弃</TextButton>
         </p>
       )}
     </div>

@@ -1,7 +1,7 @@
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { WorldBookRow } from "../../contract/site-config";
 import { isSaveKey } from "../../kit/save-key";
-import { Button } from "../controls/pieces";
+import { TextButton } from "../controls/pieces";
 import { useEditor } from "./editor-context";
 import { Sheet, SmallNumber } from "./fields";
 import { removeRow } from "./list-rows";
@@ -88,15 +88,13 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
           value={entry.name ?? ""}
           onChange={event => set({ name: event.target.value })}
         />
-        <Button className="text" onClick={() => void removeRow(editor, "world_book", index)}>
-          删除
-        </Button>
+        <TextButton onClick={() => void removeRow(editor, "world_book", index)}>删除</TextButton>
       </div>
       <div className="st-picks">
         <CallPicks name={`entry-${index}`} style={entry} onChange={set}>
-          <Button className="text" onClick={() => set({ use_regex: !entry.use_regex })}>
+          <TextButton onClick={() => set({ use_regex: !entry.use_regex })}>
             切换为{entry.use_regex ? "关键词" : "正则"}
-          </Button>
+          </TextButton>
         </CallPicks>
       </div>
       <Keywords entry={entry} onChange={keywords => set({ keywords })} />
@@ -178,9 +176,7 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
         // Whoever goes on without confirming meant it all the same.
         onBlur={add}
       />
-      <Button className="text" onClick={add}>
-        添加
-      </Button>
+      <TextButton onClick={add}>添加</TextButton>
       <ul>
         {words.map((word, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a word may stand twice

@@ -4,7 +4,7 @@ import type { WorldBookRow } from "../../contract/site-config";
 import { ask } from "../controls/ask";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { useFinding } from "../controls/use-finding";
 import { useHost } from "../requests/host";
 import { AiAssistCard } from "./assist-card";
@@ -95,9 +95,7 @@ export function WorldTab() {
           <h2>世界书（{book.length} 条）</h2>
           <div className="ui-actions">
             <AssistButton field="world">🤖 AI 生成 5 条</AssistButton>
-            <Button className="text" onClick={downloadWorldBookTemplate}>
-              下载世界书模板
-            </Button>
+            <TextButton onClick={downloadWorldBookTemplate}>下载世界书模板</TextButton>
             <FileButton
               className="wr-btn text"
               accept=".json"
@@ -159,9 +157,7 @@ export function WorldTab() {
         {book.length > 0 && packs.length === 0 && <p className="empty">没有符合筛选条件的条目</p>}
         {book.length > 0 && (
           <div className="st-row st-end">
-            <Button className="text" onClick={() => void removeAll()}>
-              删除全部
-            </Button>
+            <TextButton onClick={() => void removeAll()}>删除全部</TextButton>
           </div>
         )}
         <MemoryRow />

@@ -3,7 +3,7 @@ import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { WidgetState } from "../../kit/site-widget";
 import { ask } from "../controls/ask";
 import { copy, succeeds } from "../controls/copy";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { recall, recordIn } from "../requests/page-memory";
 import { OwnFrame } from "./own-frame";
 import { buildWidgetDocument } from "./widget-document";
@@ -110,9 +110,9 @@ function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset 
     <div className="l-widget" style={{ "--content": height && `${height}px` } as React.CSSProperties}>
       <div className="l-widget-head">
         <p role="status">{status}</p>
-        <Button className="text small" onClick={() => void onReset(store.forget)}>
+        <TextButton className="small" onClick={() => void onReset(store.forget)}>
           重置组件
-        </Button>
+        </TextButton>
       </div>
       <OwnFrame
         html={page}

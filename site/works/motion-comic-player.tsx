@@ -1,6 +1,6 @@
 import { type CSSProperties, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { Scene } from "../../contract/works";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { listen } from "../requests/listen";
 import type { ShownWork } from "./creative-work";
@@ -112,9 +112,7 @@ function Storyboard({ scenes, language, isMuted, onMute }: BoardParts) {
         <span dir="ltr">
           {index + 1} / {scenes.length}
         </span>
-        <Button className="text" onClick={() => onMute(!isMuted)}>
-          {t(isMuted ? "ip.motion.unmute" : "ip.motion.mute")}
-        </Button>
+        <TextButton onClick={() => onMute(!isMuted)}>{t(isMuted ? "ip.motion.unmute" : "ip.motion.mute")}</TextButton>
       </div>
       <div
         className="ui-tide"

@@ -2,7 +2,7 @@ import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "rea
 import { useNavigate } from "react-router";
 import { type CreativeWork, type ImportPreview, MOST_TITLE_LETTERS } from "../../contract/works";
 import { LanguageOptions } from "../controls/language-picker";
-import { Button, Tick } from "../controls/pieces";
+import { Button, TextButton, Tick } from "../controls/pieces";
 import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useReturn, useSession } from "../requests/session";
@@ -140,9 +140,9 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
             {error.detail && <small>{error.detail}</small>}
             {error.key === "session_error" && signIn}
             {!preview && file && error.key !== "session_error" && (
-              <Button className="text" disabled={isBusy} onClick={() => void read(file)}>
+              <TextButton disabled={isBusy} onClick={() => void read(file)}>
                 {t("ip.action.retry")}
-              </Button>
+              </TextButton>
             )}
           </div>
         )}
@@ -337,9 +337,9 @@ function Preview({ state, preview, name, isBusy, say, onChange, onReplace }: Pre
         <div className="lip-which">
           <h3>{say("preview")}</h3>
           <small {...written}>{name}</small>
-          <Button className="text" disabled={isBusy} onClick={onReplace}>
+          <TextButton disabled={isBusy} onClick={onReplace}>
             {say("replace")}
-          </Button>
+          </TextButton>
         </div>
         <label className="lip-which">
           {t("ip.reader.chapter")}

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
 import { PageTurner } from "../controls/page-turner";
-import { Button, Form } from "../controls/pieces";
+import { Button, Form, TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";
@@ -94,9 +94,9 @@ function Shelves({ kind }: { kind: WorkKind }) {
             {t("catalog.search")}
           </Button>
           {input && (
-            <Button className="text" disabled={isLoading} onClick={clear}>
+            <TextButton disabled={isLoading} onClick={clear}>
               {t("catalog.clear")}
-            </Button>
+            </TextButton>
           )}
         </Form>
       </div>

@@ -8,7 +8,7 @@ import {
   type PlanStep,
   type ProductionPlan,
 } from "../../contract/works";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { jobActionLabel, jobMediaType } from "../works/creative-work";
@@ -176,9 +176,9 @@ export function AiPlan({ plan, onRun, busy }: PlanParts) {
               {step.index + 1}
             </small>
             {onRun && (
-              <Button className="text" disabled={busy || step.completed} onClick={() => onRun(step)}>
+              <TextButton disabled={busy || step.completed} onClick={() => onRun(step)}>
                 {workshopText(step.completed ? "已完成" : "执行这一步 · 先报价")}
-              </Button>
+              </TextButton>
             )}
           </li>
         ))}
@@ -247,15 +247,15 @@ export function JobList({ title = workshopText("制作任务"), jobs, onPreview,
               <b>{jobActionLabel(job.action, t)}</b>
               <span className={`of-status ${statusClasses[job.status] ?? ""}`}>{status}</span>
               {isUnderWay(job) && (
-                <Button className="text" disabled={busy} onClick={() => onCancel(job)}>
+                <TextButton disabled={busy} onClick={() => onCancel(job)}>
                   {t("ip.action.cancel")}
-                </Button>
+                </TextButton>
               )}
               {/* A result has been paid for, also when the work had moved on before it was taken. */}
               {job.result && (
-                <Button className="text" onClick={() => onPreview(job)}>
+                <TextButton onClick={() => onPreview(job)}>
                   {t(job.applied_at ? "ip.action.preview" : "ip.action.apply")}
-                </Button>
+                </TextButton>
               )}
               <div
                 className="ui-tide"

@@ -11,7 +11,7 @@ import {
   useState,
 } from "react";
 import type { CanvasPoint, Chapter, CreativeWork } from "../../contract/works";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { DeskIcon } from "../works/desk-icon";
@@ -323,7 +323,7 @@ const CanvasNode = memo(function CanvasNode({ row, index, x, y, isCurrent }: Nod
           {row.text.length}
           {workshopText(" 字")}
         </span>
-        <Button className="text">{workshopText("编辑节点")}</Button>
+        <TextButton>{workshopText("编辑节点")}</TextButton>
       </footer>
     </article>
   );

@@ -2,7 +2,7 @@ import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, u
 import type { GenerationJob } from "../../contract/works";
 import { onSaveKey } from "../../kit/save-key";
 import { useFreeFocus } from "../controls/keep-focus";
-import { Button, Choices } from "../controls/pieces";
+import { Button, Choices, TextButton } from "../controls/pieces";
 import { useWords } from "../controls/reader";
 import { RedirectTo } from "../controls/redirect-to";
 import { change, usePart } from "../controls/store";
@@ -100,17 +100,15 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
       <RowList chapters={chapters} />
       <section className="lpb-stage">
         <div className="lpb-tools">
-          <Button className="text" data-steps="" disabled={!desk.canUndo} onClick={desk.undoChange}>
+          <TextButton data-steps="" disabled={!desk.canUndo} onClick={desk.undoChange}>
             {workshopText("撤销")}
-          </Button>
-          <Button className="text" data-steps="" disabled={!desk.canRedo} onClick={desk.redoChange}>
+          </TextButton>
+          <TextButton data-steps="" disabled={!desk.canRedo} onClick={desk.redoChange}>
             {workshopText("重做")}
-          </Button>
+          </TextButton>
           <span>{workshopText(view === "canvas" ? "拖动画布平移 · 拖动卡片编排" : "章节写作")}</span>
           {view === "canvas" && (
-            <Button className="text" onClick={() => moveCanvas(restingCanvas)}>
-              {workshopText("复位视图")}
-            </Button>
+            <TextButton onClick={() => moveCanvas(restingCanvas)}>{workshopText("复位视图")}</TextButton>
           )}
         </div>
         {assistant.isWorking && <div className="ui-tide" />}
@@ -230,9 +228,9 @@ function Toolbar({ page, view, onView }: BarParts) {
       <Button disabled={busy || !dirty} onClick={page.onSave}>
         {workshopText(busy ? "处理中…" : "保存项目")}
       </Button>
-      <Button className="text" disabled={busy} onClick={page.onPreview}>
+      <TextButton disabled={busy} onClick={page.onPreview}>
         {workshopText("全屏预览")}
-      </Button>
+      </TextButton>
     </header>
   );
 }
@@ -270,9 +268,9 @@ function RowList({ chapters }: { chapters: DeskChapters }) {
 
   return (
     <aside className="lpb-rows">
-      <Button className="text lpb-fold" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <TextButton className="lpb-fold" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         {workshopText(isOpen ? "收起章节目录" : "展开章节目录")}
-      </Button>
+      </TextButton>
       <h2>{workshopText("章节目录")}</h2>
       {/* One listener for hundreds of lines, of which a typed letter then draws a single one. */}
       <ol
@@ -299,9 +297,9 @@ function RowList({ chapters }: { chapters: DeskChapters }) {
           />
         ))}
       </ol>
-      <Button className="text lpb-add" disabled={locked || !canAdd} onClick={chapters.addRow}>
+      <TextButton className="lpb-add" disabled={locked || !canAdd} onClick={chapters.addRow}>
         {workshopText("添加章节")}
-      </Button>
+      </TextButton>
       {!canAdd && <p className="l-muted">{workshopText("已达到当前制作上限，请先整理内容。")}</p>}
     </aside>
   );
@@ -368,9 +366,9 @@ function CandidateNotice({ page, assistant, candidate }: NoticeParts) {
       <Button className="small primary" disabled={page.busy} onClick={() => page.onJobPreview(candidate)}>
         {workshopText("预览生成候选")}
       </Button>
-      <Button className="text" disabled={page.busy} onClick={() => assistant.setAside(candidate)}>
+      <TextButton disabled={page.busy} onClick={() => assistant.setAside(candidate)}>
         {workshopText("暂存候选，继续制作")}
-      </Button>
+      </TextButton>
     </div>
   );
 }

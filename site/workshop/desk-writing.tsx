@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { MOST_CHAPTER_TITLE_LETTERS, MOST_OUTLINE_ENTRIES, type OutlineEntry } from "../../contract/works";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { rowTextLength } from "../works/work-rows";
@@ -21,13 +21,9 @@ export function SelectionBar({ chapters }: SelectionParts) {
   const areAllTicked = rows.length > 0 && rowSelection.length === rows.length;
   return (
     <div className="lpb-select" dir={dir}>
-      <Button
-        className="text"
-        disabled={locked || rows.length === 0}
-        onClick={() => chapters.selectAllRows(!areAllTicked)}
-      >
+      <TextButton disabled={locked || rows.length === 0} onClick={() => chapters.selectAllRows(!areAllTicked)}>
         {workshopText(areAllTicked ? "取消选择" : "选择全部")}
-      </Button>
+      </TextButton>
       <span role="status">
         {workshopText("已选")} {rowSelection.length}
       </span>
@@ -50,17 +46,16 @@ function RowActions({ chapters }: SelectionParts) {
   return (
     <span className="lpb-moves">
       {actions.map(([name, isDisabled, act], place) => (
-        <Button
+        <TextButton
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change places
           key={place}
-          className="text"
           // Chapters move on with each press.
           data-steps={place < 2 ? "" : undefined}
           disabled={isDisabled}
           onClick={() => void act()}
         >
           {workshopText(name)}
-        </Button>
+        </TextButton>
       ))}
     </span>
   );
@@ -202,9 +197,9 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
               value={brief}
               onChange={event => change(place, { brief: event.target.value })}
             />
-            <Button className="text" disabled={locked} onClick={() => onChange(outline.toSpliced(place, 1))}>
+            <TextButton disabled={locked} onClick={() => onChange(outline.toSpliced(place, 1))}>
               {workshopText("删除")}
-            </Button>
+            </TextButton>
           </li>
         ))}
       </ol>

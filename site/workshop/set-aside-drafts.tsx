@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { CreativeWork } from "../../contract/works";
 import { ask } from "../controls/ask";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useLanguage } from "../languages/use-language";
 import { IpDialog } from "../works/ip-dialog";
@@ -26,15 +26,14 @@ export function SetAsideDrafts({ editor, work }: { editor: CreativeEditor; work:
         <Button className="small" onClick={() => setReading(true)}>
           {t("ip.draft.read_local")}
         </Button>
-        <Button
-          className="text"
+        <TextButton
           onClick={async () => {
             const question = `${t("ip.action.delete")} · ${written.title} · ${keptAt}`;
             if (await ask(question, t("ip.action.delete"))) deleteSetAside(editor, draft);
           }}
         >
           {t("ip.action.delete")}
-        </Button>
+        </TextButton>
       </div>
       {isReading && (
         <IpDialog title={t("ip.draft.read_local")} wide onClose={() => setReading(false)}>

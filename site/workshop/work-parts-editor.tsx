@@ -6,7 +6,7 @@ import {
   MOST_CHAPTER_TITLE_LETTERS,
   type WorkContent,
 } from "../../contract/works";
-import { Button } from "../controls/pieces";
+import { Button, TextButton } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { written } from "../works/creative-work";
 import { IpField } from "../works/work-pieces";
@@ -54,27 +54,25 @@ export function WorkPartsEditor({
             <h3>
               {t("ip.reader.chapter")} {index + 1}
             </h3>
-            <Button
-              className="text"
+            <TextButton
               aria-label={t("ip.reader.previous")}
               data-steps=""
               disabled={locked || index === 0}
               onClick={() => arrange(shiftTargets(work, [], index, -1))}
             >
               ↑
-            </Button>
-            <Button
-              className="text"
+            </TextButton>
+            <TextButton
               aria-label={t("ip.reader.next")}
               data-steps=""
               disabled={locked || index === rows.length - 1}
               onClick={() => arrange(shiftTargets(work, [], index, 1))}
             >
               ↓
-            </Button>
-            <Button className="text" disabled={locked} onClick={() => arrange(removeRows(work, [index], index))}>
+            </TextButton>
+            <TextButton disabled={locked} onClick={() => arrange(removeRows(work, [index], index))}>
               {t("ip.action.delete")}
-            </Button>
+            </TextButton>
           </header>
           <IpField label={t("ip.field.chapter_title")}>
             <input

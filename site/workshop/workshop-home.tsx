@@ -3,7 +3,7 @@ import { Link } from "react-router";
 import type { CreativeWork, WorkSources } from "../../contract/works";
 import { Arriving } from "../controls/arriving";
 import { CosmicIcon } from "../controls/cosmic-icon";
-import { Button, Tick } from "../controls/pieces";
+import { Button, TextButton, Tick } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useFinding } from "../controls/use-finding";
 import type { Loaded } from "../controls/use-loaded";
@@ -153,9 +153,9 @@ function Sources({ works, sources, busy, onCreate, onOpen, onImport, onRefresh, 
       <aside className="lip-mine">
         <header>
           <h3>{t("ip.label.my_works")}</h3>
-          <Button className="text" aria-label={t("ip.action.refresh")} disabled={busy} onClick={onRefresh}>
+          <TextButton aria-label={t("ip.action.refresh")} disabled={busy} onClick={onRefresh}>
             ↻
-          </Button>
+          </TextButton>
           <Button className="small" disabled={busy} onClick={onCreate}>
             {t("ip.action.create")}
           </Button>
