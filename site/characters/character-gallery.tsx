@@ -1,7 +1,7 @@
-import { Link } from "react-router";
 import type { SiteCharacter } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { PageTitleRow } from "../controls/page-title";
+import { TextLink } from "../controls/pieces";
 import type { Loaded } from "../controls/use-loaded";
 import { worldStyleVars } from "../worlds/world-palette";
 import { isPicture } from "./talk";
@@ -43,8 +43,6 @@ export const CharacterGallery = ({ characters, onChoose }: GalleryParts) => (
         </div>
       )}
     </Arriving>
-    <Link className="wr-btn text" to="/studio">
-      前往创作工坊
-    </Link>
+    <TextLink to="/studio">前往创作工坊</TextLink>
   </main>
 );

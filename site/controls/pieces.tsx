@@ -1,4 +1,5 @@
 import type { ComponentProps, ReactNode } from "react";
+import { Link } from "react-router";
 
 /** What pages are made of. */
 
@@ -10,6 +11,16 @@ export const Button = ({ className = "", ...rest }: ComponentProps<"button">) =>
 /** One that looks like words. */
 export const TextButton = ({ className = "", ...rest }: ComponentProps<"button">) => (
   <Button {...rest} className={`text ${className}`} />
+);
+
+type LinkParts = ComponentProps<typeof Link>;
+
+/** A way elsewhere that looks like a button, or like words. */
+export const ButtonLink = ({ className = "", ...rest }: LinkParts) => (
+  <Link {...rest} className={`wr-btn ${className}`} />
+);
+export const TextLink = ({ className = "", ...rest }: LinkParts) => (
+  <ButtonLink {...rest} className={`text ${className}`} />
 );
 
 interface FormParts extends Omit<ComponentProps<"form">, "onSubmit"> {

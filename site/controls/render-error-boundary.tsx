@@ -1,10 +1,9 @@
 import { Component, type ReactNode, use } from "react";
-import { Link } from "react-router";
 import { authText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
 import { Dialog } from "./dialog";
-import { Button } from "./pieces";
+import { Button, ButtonLink } from "./pieces";
 import { WordingContext } from "./wording";
 
 interface Props {
@@ -57,9 +56,9 @@ function Failure({ error, onClose }: { error: unknown; onClose?(): void }) {
       <div className="ui-actions">
         {again}
         <Button onClick={() => location.reload()}>{t("frame.reload")}</Button>
-        <Link className="wr-btn" to="/" onClick={() => location.pathname === "/" && void beginAnew()}>
+        <ButtonLink to="/" onClick={() => location.pathname === "/" && void beginAnew()}>
           {t("frame.back_home")}
-        </Link>
+        </ButtonLink>
       </div>
     </main>
   );

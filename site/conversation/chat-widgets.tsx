@@ -1,5 +1,5 @@
-import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
+import { ButtonLink, TextLink } from "../controls/pieces";
 import { useHost } from "../requests/host";
 import { signInPath } from "../requests/return-path";
 import "./chat-widgets.css";
@@ -50,9 +50,7 @@ export function PrivatePreviewBanner({ app, version }: { app: WorldApp; version?
           ? "本机草稿预览使用单独的测试会话。模型用量取决于你选择的本地或在线模型。"
           : "草稿预览使用单独的测试会话，读者看不到。"}
       </p>
-      <Link className="wr-btn text" to={`/studio/${encodeURIComponent(app.id)}`}>
-        返回编辑
-      </Link>
+      <TextLink to={`/studio/${encodeURIComponent(app.id)}`}>返回编辑</TextLink>
     </div>
   );
 }
@@ -63,9 +61,9 @@ export function GuestPlayPrompt({ title, returnTo }: { title: string; returnTo: 
     <section className="l-guest-prompt">
       <h3>登录后，继续你的故事</h3>
       <p>当前可浏览《{title}》。登录后即可创建对话、保存进度，完成后返回这里继续。</p>
-      <Link className="wr-btn primary" to={signInPath(returnTo)}>
+      <ButtonLink className="primary" to={signInPath(returnTo)}>
         登录并开始游玩
-      </Link>
+      </ButtonLink>
     </section>
   );
 }

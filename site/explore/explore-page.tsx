@@ -1,8 +1,8 @@
 import { memo, useDeferredValue, useRef, useState } from "react";
-import { Link, useLocation, useNavigate } from "react-router";
+import { useLocation, useNavigate } from "react-router";
 import type { WorldSummary } from "../../contract/online";
 import { PageTurner } from "../controls/page-turner";
-import { Choices, TextButton } from "../controls/pieces";
+import { ButtonLink, Choices, TextButton } from "../controls/pieces";
 import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { WorldCard } from "../worlds/world-card";
@@ -153,8 +153,8 @@ const SignInPrompt = ({ list, onLeave }: PromptParts) => (
   <div className="l-signin-prompt" role="status">
     <h3>登录后查看{personalRankings[list]}</h3>
     <p>登录后会返回当前筛选，继续寻找你关注的世界。</p>
-    <Link className="wr-btn primary" to={signInPath(rankingLink(list))} onClick={onLeave}>
+    <ButtonLink className="primary" to={signInPath(rankingLink(list))} onClick={onLeave}>
       登录并返回此列表
-    </Link>
+    </ButtonLink>
   </div>
 );

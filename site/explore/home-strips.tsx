@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { Announcement, Experience, UserSettings, WorldSummary } from "../../contract/online";
 import { legalDocuments, openLegalDocument } from "../controls/legal";
+import { TextLink } from "../controls/pieces";
 import { useLoaded } from "../controls/use-loaded";
 import { postExperienceEvent } from "../requests/experiences";
 import { recall, remember } from "../requests/page-memory";
@@ -78,9 +79,7 @@ export const CheckinNudge = ({ onClose }: { onClose(): void }) => (
   <aside className="l-nudge" aria-label="今日签到提醒">
     <WorldIcon name="spark" />
     <p>今日签到可领取积分与抽奖机会。</p>
-    <Link className="wr-btn text" to="/checkin">
-      去签到
-    </Link>
+    <TextLink to="/checkin">去签到</TextLink>
     <button type="button" aria-label="忽略本次签到提醒" onClick={onClose}>
       ×
     </button>

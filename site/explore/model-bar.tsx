@@ -1,9 +1,8 @@
 import { useEffect, useState } from "react";
-import { Link } from "react-router";
 import type { ApiConfiguration } from "../../contract/online";
 import { describeByok, fetchByokConfigs, setByokEnabled, setSelectedByokId, useByokChoice } from "../controls/byok";
 import { OwnModels } from "../controls/own-models";
-import { Button } from "../controls/pieces";
+import { Button, TextLink } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
@@ -69,9 +68,7 @@ export function ModelBar() {
             </select>
           )}
           <p className="l-muted">{describeByok(on, configurations, chosen)}</p>
-          <Link className="wr-btn text" to="/user?tab=byok">
-            管理配置
-          </Link>
+          <TextLink to="/user?tab=byok">管理配置</TextLink>
         </div>
       </details>
       {change.isBusy && <ModeChange isOn={!on} />}

@@ -1,9 +1,9 @@
 import { type CSSProperties, type ReactNode, type RefObject, use, useEffect, useMemo, useRef, useState } from "react";
-import { Link, useLocation } from "react-router";
+import { useLocation } from "react-router";
 import type { WorldSummary } from "../../contract/online";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { MotionToggle } from "../controls/motion-toggle";
-import { Button, Choices } from "../controls/pieces";
+import { Button, ButtonLink, Choices } from "../controls/pieces";
 import { realmContext } from "../controls/realm-context";
 import { realmText, titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -327,10 +327,10 @@ function Destination({ world }: { world: WorldSummary }) {
         <p className="l-author" translate="no">
           {is_anonymous ? titleText("anonymous", lang) : author_name || creator?.name}
         </p>
-        <Link className="wr-btn primary" to={`/app/${encodeURIComponent(id)}`} state={{ exploreReturnTo: here }}>
+        <ButtonLink className="primary" to={`/app/${encodeURIComponent(id)}`} state={{ exploreReturnTo: here }}>
           {realmText("enter", lang)}
           <WorldIcon name="arrow" />
-        </Link>
+        </ButtonLink>
       </div>
     </article>
   );

@@ -1,7 +1,6 @@
 import { type RefObject, useState } from "react";
-import { Link } from "react-router";
 import { MobileNavButton } from "../controls/page-title";
-import { Choices, Form, TextButton } from "../controls/pieces";
+import { ButtonLink, Choices, Form, TextButton } from "../controls/pieces";
 import { WorldIcon } from "../worlds/world-icon";
 import { exploreRankings, type Ranking } from "./explore-choices";
 
@@ -19,9 +18,9 @@ export const TopBar = ({ ranking, onRanking, ...searching }: BarParts) => (
     <MobileNavButton />
     <RankingTabs ranking={ranking} onChange={onRanking} />
     <SearchForm {...searching} />
-    <Link className="wr-btn l-write" to="/studio">
+    <ButtonLink className="l-write" to="/studio">
       去创作
-    </Link>
+    </ButtonLink>
   </header>
 );
 

@@ -6,7 +6,7 @@ import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
-import { Button, Form, TextButton } from "../controls/pieces";
+import { Button, Form, TextButton, TextLink } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useWriting } from "../controls/use-writing";
@@ -68,9 +68,7 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
                     回复
                   </TextButton>
                 ) : (
-                  <Link className="wr-btn text" to={signIn}>
-                    回复
-                  </Link>
+                  <TextLink to={signIn}>回复</TextLink>
                 )}
                 {removal(comment)}
               </div>

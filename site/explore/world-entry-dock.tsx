@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useState } from "react";
-import { Link } from "react-router";
+import { ButtonLink } from "../controls/pieces";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { WorldIcon } from "../worlds/world-icon";
@@ -37,9 +37,9 @@ export function WorldEntryDock({ name, quota, entrance, enterButton }: DockParts
         <b translate="no">{name}</b>
         <small>{quota && (quota.workflow ? titleText("workflow", lang) : costText(quota, lang))}</small>
       </p>
-      <Link className="wr-btn primary" to={entrance}>
+      <ButtonLink className="primary" to={entrance}>
         {titleText("enter_short", lang)}
-      </Link>
+      </ButtonLink>
     </div>
   );
 }

@@ -4,7 +4,7 @@ import type { SiteWorldAnswer } from "../../contract/online";
 import { titleClass } from "../../kit/world-titles";
 import { ActionButton } from "../controls/action-button";
 import { Outcome } from "../controls/outcome";
-import { TextButton } from "../controls/pieces";
+import { ButtonLink, TextButton } from "../controls/pieces";
 import type { Action } from "../controls/use-action";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -79,11 +79,11 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
           </div>
         </dl>
         <div className="l-hero-actions">
-          <Link ref={enterButton} className="wr-btn primary" to={entrance}>
+          <ButtonLink ref={enterButton} className="primary" to={entrance}>
             <WorldIcon name="portal" />
             {text("enter")}
             <WorldIcon name="arrow" />
-          </Link>
+          </ButtonLink>
           {isThere && (
             <>
               <ActionButton isPressed={is_favorite} action={parts.onFavorite}>

@@ -4,7 +4,7 @@ import type { FreeReplies, SiteWorldAnswer, WorldComment, WorldSummary } from ".
 import { askText } from "../controls/ask";
 import { Failure } from "../controls/outcome";
 import { MobileNavButton } from "../controls/page-title";
-import { Button, Choices } from "../controls/pieces";
+import { Button, Choices, TextLink } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { titleText } from "../languages/site-texts";
@@ -179,9 +179,7 @@ function Unopened({ failure, back, onRetry }: UnopenedParts) {
             <Button className="primary" onClick={() => void onRetry()}>
               {titleText("retry", lang)}
             </Button>
-            <Link className="wr-btn text" to={back}>
-              {titleText("back", lang)}
-            </Link>
+            <TextLink to={back}>{titleText("back", lang)}</TextLink>
           </div>
         </div>
       ) : (

@@ -4,7 +4,7 @@ import type { Announcement } from "../../contract/online";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
 import { type Notices, readAllNotices } from "../controls/own-notices";
-import { Button } from "../controls/pieces";
+import { Button, ButtonLink } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -96,9 +96,9 @@ export function MessagesDialog({ notices, isSignedIn, onClose }: MessagesParts) 
           <Button disabled={readAll.isBusy || !unread} onClick={() => void readAll.run()}>
             {t("frame.read_all")}
           </Button>
-          <Link className="wr-btn" to="/user" state={{ tab: "notifs" }} onClick={onClose}>
+          <ButtonLink to="/user" state={{ tab: "notifs" }} onClick={onClose}>
             {t("frame.see_all")}
-          </Link>
+          </ButtonLink>
         </footer>
       )}
     </Dialog>

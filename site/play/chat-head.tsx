@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState } from "react";
-import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../kit/picture-address";
 import type { ByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
-import { TextButton } from "../controls/pieces";
+import { TextButton, TextLink } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { chooseModel, chosenModel, type Play } from "../conversation/play-state";
 import { useHost } from "../requests/host";
@@ -42,13 +41,9 @@ export function ChatHead(parts: HeadParts) {
         </TextButton>
       )}
       <div className="l-title">
-        <Link
-          className="wr-btn text"
-          to={`/${isPreview ? "studio" : "app"}/${id}`}
-          aria-label={isPreview ? "返回编辑" : "返回作品详情"}
-        >
+        <TextLink to={`/${isPreview ? "studio" : "app"}/${id}`} aria-label={isPreview ? "返回编辑" : "返回作品详情"}>
           <WorldIcon name="back" />
-        </Link>
+        </TextLink>
         <small>当前世界</small>
         <h1 translate="no">{world.name}</h1>
       </div>

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
-import { Button } from "../controls/pieces";
+import { useLocation, useNavigate, useParams, useSearchParams } from "react-router";
+import { Button, ButtonLink } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { beginAnew, openConversation } from "../conversation/conversations";
@@ -63,13 +63,9 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
       <p className="ui-actions">
         <Button onClick={() => void beginAnew(play, play.state.draft)}>重新载入</Button>
         {play.isGuest ? (
-          <Link className="wr-btn" to={signInPath(pathOf(location))}>
-            登录后继续
-          </Link>
+          <ButtonLink to={signInPath(pathOf(location))}>登录后继续</ButtonLink>
         ) : (
-          <Link className="wr-btn" to="/studio">
-            返回我的创作
-          </Link>
+          <ButtonLink to="/studio">返回我的创作</ButtonLink>
         )}
       </p>
     </main>

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { calendarDay } from "../../kit/dates";
-import { Button, Choices, TextButton } from "../controls/pieces";
+import { Button, Choices, TextButton, TextLink } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useFinding } from "../controls/use-finding";
 import { WorldCover } from "../worlds/world-cover";
@@ -154,9 +154,9 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: 
       </p>
       <footer>
         <span>{play_count} 次体验</span>
-        <Link className="wr-btn text" to={address} aria-label={`编辑作品：${name}`}>
+        <TextLink to={address} aria-label={`编辑作品：${name}`}>
           编辑
-        </Link>
+        </TextLink>
         {!work.shelf_backed && (
           <TextButton disabled={isDeleting} onClick={() => onDelete(work)}>
             删除

@@ -1,12 +1,12 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import { Link, useNavigate } from "react-router";
+import { useNavigate } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { readText } from "../../contract/text-encoding";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { Failure } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
-import { Button, TextButton } from "../controls/pieces";
+import { Button, TextButton, TextLink } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
@@ -25,11 +25,7 @@ import "../../kit/writing-fields.css";
 import "./catalogue.css";
 
 /** The application opens this window over its own, and closes it where the way leads out. */
-const WayBack = () => (
-  <Link className="wr-btn text" to="/">
-    返回软件
-  </Link>
-);
+const WayBack = () => <TextLink to="/">返回软件</TextLink>;
 
 /** Where works begin, and where the author finds them again, at "/studio". */
 export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {

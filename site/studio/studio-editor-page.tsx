@@ -1,5 +1,6 @@
-import { Link, useParams } from "react-router";
+import { useParams } from "react-router";
 import type { DraftView } from "../../contract/studio";
+import { ButtonLink } from "../controls/pieces";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -32,9 +33,7 @@ function Editor({ id }: { id: string }) {
   return (
     <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
       <p role="alert">{editor.failure}</p>
-      <Link className="wr-btn" to="/studio">
-        返回作品列表
-      </Link>
+      <ButtonLink to="/studio">返回作品列表</ButtonLink>
     </main>
   );
 }

@@ -36,8 +36,8 @@
  *
  * Sheets read `--ui-*` alone. `assets/interface.css` has the tokens, lamplit paper (`ui-paper`), buttons (`wr-btn`), fields
  * (`ui-field`, `ui-sheet`, `ui-tick`), `wr-tabs`, `ui-line`, `ui-pager`, `of-status`, `ui-tide`, `ui-error`, `wr-empty` and
- * dialogs. What is drawn again and again is a component in `controls`: `Button`, `TextButton`, `Form`, `Tick`, `Choices`,
- * `Table`, `PageTurner`, `Dialog`.
+ * dialogs. What is drawn again and again is a component in `controls`: `Button`, `TextButton`, `ButtonLink`, `TextLink`,
+ * `Form`, `Tick`, `Choices`, `Table`, `PageTurner`, `Dialog`.
  * Further pieces for every page of the site:
  *
  *     site.css           content, page-title-row, l-words, l-figures, l-staff, l-info, loading, empty, --site-dial

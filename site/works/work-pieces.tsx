@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { CreativeWork, OutlineEntry, WorkKind, WorkSource, WorkStatus } from "../../contract/works";
 import { CosmicIcon } from "../controls/cosmic-icon";
+import { ButtonLink } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { kindRoutes, written } from "./creative-work";
@@ -155,9 +156,7 @@ export function NovelWorkshopEntry() {
         <h2>{workshopText("小说创意工坊")}</h2>
         <p className="l-muted">{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
       </div>
-      <Link className="wr-btn" to="/workshop?kind=novel">
-        {workshopText("创作小说")}
-      </Link>
+      <ButtonLink to="/workshop?kind=novel">{workshopText("创作小说")}</ButtonLink>
     </aside>
   );
 }

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
 import { PageTurner } from "../controls/page-turner";
-import { Button, Form, TextButton } from "../controls/pieces";
+import { Button, ButtonLink, Form, TextButton, TextLink } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";
@@ -74,9 +74,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
         {kind === "novel" && (
           <div className="ui-actions">
             <NovelImportDialog className="text" />
-            <Link className="wr-btn" to={WORKSHOP}>
-              {workshopText("创作小说", lang)}
-            </Link>
+            <ButtonLink to={WORKSHOP}>{workshopText("创作小说", lang)}</ButtonLink>
           </div>
         )}
       </header>
@@ -105,9 +103,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
           <div className="wr-empty" role="alert">
             <h2>{t("catalog.error")}</h2>
             <Button onClick={() => void works.reload()}>{t("ip.action.retry")}</Button>{" "}
-            <Link className="wr-btn text" to="/">
-              {t("explore")}
-            </Link>
+            <TextLink to="/">{t("explore")}</TextLink>
           </div>
         ) : !value ? (
           <p className="loading" role="status">
@@ -138,14 +134,8 @@ function Shelves({ kind }: { kind: WorkKind }) {
           <div className="wr-empty" role="status">
             <h2>{t("catalog.empty")}</h2>
             <p>{t("catalog.empty_hint")}</p>
-            <Link className="wr-btn" to="/">
-              {t("explore")}
-            </Link>{" "}
-            {kind === "novel" && (
-              <Link className="wr-btn" to={WORKSHOP}>
-                {workshopText("创作小说", lang)}
-              </Link>
-            )}
+            <ButtonLink to="/">{t("explore")}</ButtonLink>{" "}
+            {kind === "novel" && <ButtonLink to={WORKSHOP}>{workshopText("创作小说", lang)}</ButtonLink>}
           </div>
         )}
       </div>

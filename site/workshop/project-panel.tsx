@@ -1,9 +1,8 @@
-import { Link } from "react-router";
 import { pictureTypes } from "../../contract/media-path";
 import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFields } from "../../contract/works";
 import { FileButton } from "../controls/file-button";
 import { LanguageOptions } from "../controls/language-picker";
-import { Button, Tick } from "../controls/pieces";
+import { Button, TextLink, Tick } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
@@ -202,9 +201,7 @@ function Publishing({ editor, work, busy, locked }: FormParts) {
         </Button>
         {!hasRights && !work.pending_revision_id && <small className="l-muted">{t("ip.label.rights_needed")}</small>}
         {work.published_revision_id && (
-          <Link className="wr-btn text" to={`/stories/${encodeURIComponent(work.id)}`}>
-            {t("ip.label.published_version")}
-          </Link>
+          <TextLink to={`/stories/${encodeURIComponent(work.id)}`}>{t("ip.label.published_version")}</TextLink>
         )}
       </div>
     </footer>

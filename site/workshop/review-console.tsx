@@ -1,8 +1,7 @@
 import { useState } from "react";
-import { Link } from "react-router";
 import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
 import { Outcome } from "../controls/outcome";
-import { Button, Choices } from "../controls/pieces";
+import { Button, Choices, TextLink } from "../controls/pieces";
 import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
@@ -91,9 +90,7 @@ function Reviews() {
             }}
           />
         </nav>
-        <Link className="wr-btn text" to="/workshop">
-          {t("ip.action.back")}
-        </Link>
+        <TextLink to="/workshop">{t("ip.action.back")}</TextLink>
       </header>
       <div className="lip-queue" aria-busy={queue.isLoading}>
         <Outcome of={{ notice: "", failure: queue.failure || decide.failure }} />

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import type { CreativeWork, PublicWork, WorkKind } from "../../contract/works";
-import { Button } from "../controls/pieces";
+import { Button, TextLink } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -34,9 +34,9 @@ export function IpWorkPage({ kind = "novel" }: { kind?: WorkKind }) {
     <main id="l-main" className="content lip-site">
       <IpMobileToolbar />
       <article className="lip-work">
-        <Link className="wr-btn text lip-back" to={kindRoutes[work?.kind ?? kind]} state={{ isReturn: true }}>
+        <TextLink className="lip-back" to={kindRoutes[work?.kind ?? kind]} state={{ isReturn: true }}>
           ‹ {t("ip.action.back")}
-        </Link>
+        </TextLink>
         {work ? (
           <>
             <Title work={work} />
@@ -47,9 +47,7 @@ export function IpWorkPage({ kind = "novel" }: { kind?: WorkKind }) {
           <div className="wr-empty" role="alert">
             <h2>{t("reader.error")}</h2>
             <Button onClick={() => void reload()}>{t("ip.action.retry")}</Button>{" "}
-            <Link className="wr-btn text" to={kindRoutes[kind]}>
-              {t("ip.action.back")}
-            </Link>
+            <TextLink to={kindRoutes[kind]}>{t("ip.action.back")}</TextLink>
           </div>
         ) : (
           <p className="loading" role="status">

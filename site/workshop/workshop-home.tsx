@@ -1,9 +1,8 @@
 import { useState } from "react";
-import { Link } from "react-router";
 import type { CreativeWork, WorkSources } from "../../contract/works";
 import { Arriving } from "../controls/arriving";
 import { CosmicIcon } from "../controls/cosmic-icon";
-import { Button, TextButton, Tick } from "../controls/pieces";
+import { Button, TextButton, TextLink, Tick } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useFinding } from "../controls/use-finding";
 import type { Loaded } from "../controls/use-loaded";
@@ -46,17 +45,9 @@ export function WorkshopHome({ works, token = "", busy, onCreate, onOpen, onImpo
         <h1>{workshopText("让故事落在每一章。")}</h1>
         <p>{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
         <nav className="ui-actions">
-          <Link className="wr-btn text" to="/stories">
-            {workshopText("阅读小说")}
-          </Link>
-          <Link className="wr-btn text" to="/studio">
-            {workshopText("返回创作")}
-          </Link>
-          {user?.is_admin && (
-            <Link className="wr-btn text" to="/workshop/reviews">
-              {workshopText("审核中心")}
-            </Link>
-          )}
+          <TextLink to="/stories">{workshopText("阅读小说")}</TextLink>
+          <TextLink to="/studio">{workshopText("返回创作")}</TextLink>
+          {user?.is_admin && <TextLink to="/workshop/reviews">{workshopText("审核中心")}</TextLink>}
         </nav>
       </header>
       <section className="ui-paper lip-begin">

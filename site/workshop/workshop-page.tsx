@@ -1,8 +1,9 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
-import { Link, useNavigate, useSearchParams } from "react-router";
+import { useNavigate, useSearchParams } from "react-router";
 import { isRecord } from "../../contract/loose-values";
 import type { Capabilities, CreativeWork, WorkSources } from "../../contract/works";
 import { Failure } from "../controls/outcome";
+import { ButtonLink } from "../controls/pieces";
 import { RedirectTo } from "../controls/redirect-to";
 import { change, usePart } from "../controls/store";
 import { Translated } from "../controls/translated";
@@ -84,9 +85,9 @@ function Guest({ id }: { id: string }) {
       <section className="lip-page lip-guest">
         <h1>{workshopText("小说创意工坊")}</h1>
         <p>{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
-        <Link className="wr-btn primary" to={signInPath(id ? addressOf(id) : HOME)}>
+        <ButtonLink className="primary" to={signInPath(id ? addressOf(id) : HOME)}>
           {t("ip.label.login_required")}
-        </Link>
+        </ButtonLink>
       </section>
     </Frame>
   );

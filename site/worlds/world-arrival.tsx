@@ -1,6 +1,6 @@
-import { Link } from "react-router";
 import type { WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../kit/picture-address";
+import { TextLink } from "../controls/pieces";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { WorldCover } from "./world-cover";
@@ -25,10 +25,10 @@ export function WorldArrival({ app, hasTitlePage }: ArrivalParts) {
         <h2 translate="no">{app.name}</h2>
         {app.summary ? <p translate="no">{app.summary}</p> : <p {...ours}>{titleText("opening", lang)}</p>}
         {hasTitlePage && (
-          <Link className="wr-btn text" to={`/app/${encodeURIComponent(app.id)}`} {...ours}>
+          <TextLink to={`/app/${encodeURIComponent(app.id)}`} {...ours}>
             <WorldIcon name="back" />
             {titleText("titlepage", lang)}
-          </Link>
+          </TextLink>
         )}
       </div>
     </section>
