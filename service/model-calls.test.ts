@@ -208,6 +208,29 @@ test("somebody with a long character remembers, and knows what was said last, al
   for (const known of ["闻舟解缆。", bond.messages.at(-1)?.text]) expect(told).toContain(known);
 });
 
+const manyDays = smallSave(
+  Array.from({ length: 150 }, (_, day) => ({
+    text: "闻舟解缆。",
+    encounters: ["wen"],
+    createdAt: new Date(2025, 0, day).toISOString(),
+  })),
+);
+const manyEntries = smallSave([""], {
+  book: smallBook({
+    siteConfig: { world_book: Array.from({ length: 3000 }, () => ({ name: "灯", content: "亮着。" })) },
+  }),
+});
+test.each([
+  ["somebody who was met on many days", bondRequest(invite([], manyDays, "wen"), "在吗？")],
+  ["a world of many entries", inAnyRoom(room => storyMessages(manyEntries, "上船", {}, { room }))],
+])("%s has room in a very small window", async (_what, request) => {
+  const { calls } = shell({}, async ({ messages }) => {
+    if (messages.map(({ content }) => content).join("").length > 2500) throw new Error("本次材料过长，请分段处理。");
+    return answer("在。");
+  });
+  expect(await calls.chat(request)).toBe("在。");
+});
+
 test("a model forgets nothing for a service that ends every answer early", async () => {
   const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
   const sizes: number[] = [];

@@ -77,7 +77,7 @@ const NO_ROOM = "模型一次读不下这里的设定和你写的内容，请写
  */
 function tell(all: ModelMessage[], within: (room: number) => ModelMessage[], window: number): ModelMessage[] {
   if (lengthOf(all) <= window / 2) return all;
-  const least = lengthOf(within(0));
+  const least = lengthOf(within(1));
   const most = Math.max(window / 2, least + (window - least) / 6);
   // How much the rest of a request takes shows only in what is told.
   for (let room = most; ; ) {

@@ -71,8 +71,11 @@ export function narratorMessages(
 
   const fill = identityFiller(save);
   /** What the action speaks of goes before what stands first, and of a long text there is always room for the beginning. */
-  const inRoom = (texts: string[], most = room / 4) =>
-    whatMatters(texts.map(text => startOf(text, most)).reverse(), [query], most, String).reverse();
+  const inRoom = (texts: string[], most = room / 4) => {
+    const beginnings = texts.map(text => startOf(text, most));
+    // A thousand that have no room would still be a thousand empty lines.
+    return most < 1 ? [] : whatMatters(beginnings.reverse(), [query], most, String).reverse();
+  };
   const fillRows = (rows: LoreText[], most?: number) => inRoom(toldLore(rows, fill), most).join("\n");
   const lore = siteLore(config, query, turns, options.random);
   options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
