@@ -18,8 +18,19 @@ test("a bound novel shows what the story stressed, and no signs of Markdown", ()
     expect(page).toContain(`<p dir="auto">${line}</p>`);
 });
 
-test("a chapter that its writer has numbered gets no second number", () => {
-  const chapters = ["序章", "第一章 归航", "灯塔"].map(title => ({ title, text: "雾。", pictures: [] }));
+const numbered: [titles: string[], headings: string[]][] = [
+  [
+    ["序章", "第一章 归航", "灯塔"],
+    ["序章", "第一章 归航", "第 3 章　灯塔"],
+  ],
+  // One scene that was played for long.
+  [
+    ["第一章 归航", "第一章 归航"],
+    ["第 1 章　第一章 归航", "第 2 章　第一章 归航"],
+  ],
+];
+test.each(numbered)("the chapters %j are headed so that readers can tell them apart", (titles, expected) => {
+  const chapters = titles.map(title => ({ title, text: "雾。", pictures: [] }));
   const headings = novelText({ title: "雾港", chapters }).split("\n\n\n").slice(1);
-  expect(headings.map(one => one.split("\n")[0])).toEqual(["序章", "第一章 归航", "第 3 章　灯塔"]);
+  expect(headings.map(one => one.split("\n")[0])).toEqual(expected);
 });

@@ -9,9 +9,8 @@ interface BoundNovel {
 }
 
 export function novelText({ title, chapters }: BoundNovel): string {
-  const bound = chapters.map(
-    (chapter, at) => `${heading(chapter, at)}\n\n${withoutEmphasis(plainLines(chapter.text))}`,
-  );
+  const headings = headingsOf(chapters);
+  const bound = chapters.map(({ text }, at) => `${headings[at]}\n\n${withoutEmphasis(plainLines(text))}`);
   return [title, ...bound].join("\n\n\n");
 }
 
@@ -20,6 +19,7 @@ const plainLines = (text: string): string => text.replace(/^([^\S\n]*)(?:>+(?: +
 
 /** One file that opens in any browser, with its pictures in it and nothing from elsewhere. */
 export function novelPage({ title, chapters }: BoundNovel): string {
+  const headings = headingsOf(chapters);
   return html`<!doctype html>
 <html lang="zh-CN">
 <head>
@@ -35,11 +35,11 @@ export function novelPage({ title, chapters }: BoundNovel): string {
 <nav id="contents">
 <h2>目录</h2>
 <ol>
-${chapters.map((chapter, at) => html`<li><a href="#ch-${at}">${heading(chapter, at)}</a></li>\n`)}</ol>
+${headings.map((heading, at) => html`<li><a href="#ch-${at}">${heading}</a></li>\n`)}</ol>
 </nav>
 ${chapters.map(
   (chapter, at) => html`<section id="ch-${at}">
-<h2>${heading(chapter, at)}</h2>
+<h2>${headings[at]}</h2>
 ${paragraphs(chapter.text).map(text => html`<p dir="auto">${brokenLines(text)}</p>\n`)}${chapter.pictures.map(
   ({ url, name }) => html`<figure><img src="${url}" alt="${name}"></figure>\n`,
 )}<a class="back" href="#contents">返回目录</a>
@@ -51,11 +51,18 @@ ${paragraphs(chapter.text).map(text => html`<p dir="auto">${brokenLines(text)}</
 `.toString();
 }
 
-/** As writers number chapters themselves. A second number would contradict theirs as soon as there is a prologue. */
+/** As writers number chapters themselves. */
 const NUMBERED = /^\s*(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回]|序章|楔子|尾声|番外|后记)/;
 
-const heading = ({ title }: { title: string }, index: number): string =>
-  NUMBERED.test(title) ? title : `第 ${index + 1} 章　${title}`;
+/**
+ * A second number would contradict the writer's as soon as there is a prologue. A scene that was played for long makes several
+ * chapters of one title, which nothing else would tell apart.
+ */
+const headingsOf = (chapters: BoundNovel["chapters"]): string[] =>
+  chapters.map(({ title }, index) => {
+    const isAlone = chapters.every((other, at) => at === index || other.title !== title);
+    return isAlone && NUMBERED.test(title) ? title : `第 ${index + 1} 章　${title}`;
+  });
 
 /** The page indents by itself, so the blanks that a text begins its lines with would push them in twice. */
 const paragraphs = (text: string): string[] =>
