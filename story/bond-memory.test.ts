@@ -153,10 +153,12 @@ test("in a small window the player's own corrections and what they have pinned g
   expect(told).not.toContain("第30次");
 });
 
-test("of what the player has written at length a small window is told the part that is asked about", () => {
+test("of what the player has written at length a small window is told the part that is asked about, beside all short notes", () => {
   const text = `${"雾很大。".repeat(200)}暗语是潮生。${"雾很大。".repeat(200)}`;
-  const memories = [scene(text, { source: "手动补充" })];
-  expect(tellMemories({ character: wen, memories, messages: [] }, ["暗语是什么？"], 900)).toContain("暗语是潮生。");
+  const notes = Array.from({ length: 9 }, (_, at) => `第${at}次${"带了灯，".repeat(14)}没有下雨。`);
+  const memories = [...notes, text].map(one => scene(one, { source: "手动补充" }));
+  const told = tellMemories({ character: wen, memories, messages: [] }, ["暗语是什么？"], 900);
+  for (const known of [...notes, "暗语是潮生。"]) expect(told).toContain(known);
 });
 
 test("a part of a long scene has no half signs, which services refuse", () => {

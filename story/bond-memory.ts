@@ -17,20 +17,17 @@ export function tellMemories(
   asked: string[],
   room: number,
 ): string {
-  const told = memories
-    .filter(({ excluded }) => !excluded)
-    .flatMap(memory =>
-      memory.text.length > room / 2 ? piecesOf(memory.text, 300).map(text => ({ ...memory, text })) : memory,
-    );
-  const others = whatMatters(
+  const told = memories.filter(({ excluded }) => !excluded);
+  const others = notesIn(
     told.filter(memory => !isScene(memory)),
     asked,
     room,
-    textOf,
-    isKept,
   );
   // Scenes of before may come along later, and pinned ones stand before all others.
-  const scenes = told.filter(isScene).toSorted((one, other) => turnOf(one) - turnOf(other));
+  const scenes = told
+    .filter(isScene)
+    .toSorted((one, other) => turnOf(one) - turnOf(other))
+    .flatMap(scene => (scene.text.length > room / 2 ? partsOf(scene) : scene));
   const letters = new Map(messages.map(message => [message.id, message]));
   // Stories call the player 你, and in a talk each calls the other so.
   const said = ({ messageId = "", text, at }: BondMemory) => {
@@ -57,6 +54,18 @@ export function tellMemories(
     ...(latest.length > 0 ? [`后来说定的事，${HOLDS}：`, ...latest] : []),
   ].join("\n");
 }
+
+/** As many notes as have room. Of the others, parts take what is left: a single long one would hide all that are short. */
+function notesIn(notes: BondMemory[], asked: string[], room: number): BondMemory[] {
+  const whole = new Set(whatMatters(notes, asked, room, textOf, isKept));
+  const pieces = notes.flatMap(note => (whole.has(note) ? note : partsOf(note)));
+  const left = [...whole].reduce((rest, { text }) => rest - text.length, room);
+  const parts = pieces.filter(piece => !whole.has(piece));
+  const told = new Set(whatMatters(parts, asked, left, textOf, isKept));
+  return pieces.filter(piece => whole.has(piece) || told.has(piece));
+}
+
+const partsOf = (memory: BondMemory): BondMemory[] => piecesOf(memory.text, 300).map(text => ({ ...memory, text }));
 
 /** What is too long for a small window can still be told in part. */
 const piecesOf = (text: string, most: number): string[] =>
