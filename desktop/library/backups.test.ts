@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -201,6 +202,33 @@ test("a backup holds the library of its beginning, whatever is saved meanwhile",
   expect(store.get()).toEqual(after);
   const [name = ""] = readdirSync(join(folder, "recovery"));
   expect(JSON.parse(readFileSync(join(folder, "recovery", name), "utf8")).data.worlds).toEqual(before.books);
+});
+
+test("of a large backup little waits for the disk at once, since a save waits behind it", async () => {
+  const file = await open(folder);
+  const handle = Object.getPrototypeOf(file);
+  await file.close();
+  const { writeFile, datasync } = handle;
+  let waiting = 0;
+  let most = 0;
+  handle.writeFile = function (piece: Uint8Array) {
+    most = Math.max(most, (waiting += piece.length));
+    return writeFile.call(this, piece);
+  };
+  handle.datasync = function () {
+    waiting = 0;
+    return datasync.call(this);
+  };
+  try {
+    store.save(
+      smallLibrary({ books: [..."ABCDEFGHIJKL"].map(id => smallBook({ id, cover: picture(id, 1_000_000) })) }),
+    );
+    await backups.export();
+  } finally {
+    Object.assign(handle, { writeFile, datasync });
+  }
+  expect(most).toBeGreaterThan(1_000_000);
+  expect(most).toBeLessThan(6_000_000);
 });
 
 describe("a backup leaves out", () => {

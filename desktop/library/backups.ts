@@ -22,6 +22,8 @@ import { DamagedLibrary } from "./storage-database";
 
 const FORMAT = "lanting-personal-backup";
 const MAX_BACKUP_BYTES = 512 * 1024 * 1024;
+/** So much of a backup waits for the disk at once. A save, for which the whole host stands still, has to wait behind it. */
+const MAX_WAITING_BYTES = 4 * 1024 * 1024;
 /** In UTF-16 code units: the store holds each section of the library as one text, in which long texts don't count. */
 const LONGEST_SECTION = constants.MAX_STRING_LENGTH;
 
@@ -251,12 +253,17 @@ export async function exportBackup(
   const start = `{"format":"${FORMAT}","version":2,"createdAt":"${new Date().toISOString()}","sha256":"`;
   const hash = createHash("sha256");
   let size = 0;
+  let waiting = 0;
   try {
     await atomicWritePieces(path, async file => {
       const write = async (piece: Uint8Array) => {
         size += piece.length;
         if (size > most) throw new TooLarge();
         await file.writeFile(piece);
+        waiting += piece.length;
+        if (waiting < MAX_WAITING_BYTES) return;
+        await file.datasync();
+        waiting = 0;
       };
       await write(Buffer.from(`${start}${"0".repeat(64)}","data":`));
       for (const piece of jsonPieces({ value: payload, textOf })) {
