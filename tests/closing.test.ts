@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { openLibrary } from "../desktop/library/storage";
 import { closeDatabase, openDatabase } from "../desktop/library/storage-database";
 import type { OpenWindow } from "../desktop/platform/window";
@@ -63,8 +63,16 @@ test("while a reply is on its way, closing asks; the reply goes on when the user
   await page.getByRole("button", { name: "测试", exact: true }).click();
   await until(() => service?.requests.length === 1);
 
+  await page.evaluate(() => desktop.openReplica({ kind: "studio" }));
+  const studio = driven.platform.windows()[1] as OpenWindow;
+  await studio.page.evaluate("void (onbeforeunload = event => event.preventDefault())");
+  const comesForward = vi.spyOn(driven.application.window, "show");
   await closeWindow();
+  await answerBox(await driven.otherPage("这个窗口里有未保存的内容"), "离开");
   await page.getByText("任务仍在运行").waitFor();
+  // Behind the other window nobody would see it.
+  expect(comesForward).toHaveBeenCalled();
+  await studio.page.evaluate("void (onbeforeunload = null)");
   await page.keyboard.press("Escape");
   expect(service.requests[0]?.isDropped).toBe(false);
   const stop = page.getByRole("button", { name: "停止并退出" });

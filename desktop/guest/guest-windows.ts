@@ -196,7 +196,12 @@ function createGuestWindows(parts: GuestWindowParts & SiteParts) {
     return (guest.leaving ??= leave().finally(() => delete guest.leaving));
   }
 
-  parts.beforeClosing(() => question.mayLeave([...guests].map(({ window }) => window)));
+  parts.beforeClosing(async () => {
+    const isAgreed = await question.mayLeave([...guests].map(({ window }) => window));
+    // It may have a question of its own, which nobody would see behind the window that was asked about.
+    if (isAgreed && guests.size > 0) await parts.mainWindow()?.show();
+    return isAgreed;
+  });
   parts.whenZoomed(() => guests.forEach(enlarge));
   return { guests, open };
 }
