@@ -139,7 +139,11 @@ async function startBrowser(options: PlatformOptions, flags: string[]): Promise<
   const end = performance.now() + RELEASE_TIME_MS;
   for (let tries = 1; ; tries++) {
     const devtools = startDevtools(browser, flags);
-    const timer = setTimeout(devtools.kill, START_TIME_MS);
+    let isLate = false;
+    const timer = setTimeout(() => {
+      isLate = true;
+      devtools.kill();
+    }, START_TIME_MS);
     // When it fails, so does the next.
     devtools.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
     const version = await devtools.send("Browser.getVersion").catch(() => null);
@@ -152,6 +156,7 @@ async function startBrowser(options: PlatformOptions, flags: string[]): Promise<
     }
     // The other one may have ended just now, so there is a second try in any case.
     const wasInUse = IN_USE_CODES.includes(await devtools.exited) && (tries === 1 || locks.some(isThere));
+    if (isLate) throw new Error("浏览器一分钟后还没有打开，电脑可能正忙。请过一会儿再启动。");
     if (!wasInUse) throw new Error(startProblem(browser, headless));
     if (performance.now() > end) throw new Error("上一次打开的浏览器还没有结束，请稍后再试。");
     // Each try may open a window in the one that holds the folder.
