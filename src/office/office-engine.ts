@@ -252,16 +252,19 @@ const TO_REVISE = "returned 是你交过的一稿，现在退回修订：按 ass
 const withoutFences = (text: string): string => `${text}\n`.replace(FENCED, "\n$1\n").trim();
 const FENCED = /^```(?:markdown|md) *\n((?:(?!```).*\n|```\w.*\n(?:(?!```).*\n)*```\n)*)(?:```\n|(?![\s\S]))/gim;
 
-/** For several lines models write one citation, such as [S1:L3-L5] or [S1:L3, S2:L4]. Each line gets its own, which can be followed. */
+/**
+ * For several lines models write one citation, such as [S1:L3-L5] or [S1:L3, S2:L4]. Each line gets its own, which can be
+ * followed. A source that is named among lines is cited by its first.
+ */
 const withSingleCitations = (text: string): string =>
-  text.replace(JOINED, joined => {
+  text.replace(/\[S\d+:L\d[\dSL:,，、;；~～–—至到\- ]*\]/g, cited => {
     let source = "";
-    return joined.slice(1, -1).replace(/(?:(S\d+):)?L?(\d+)(?: *[,，、;；] *)?/g, (_place, named, line) => {
+    const place = /(?:S(\d+)(?::L?(\d+))?|L?(\d+))(?: *[,，、;；] *)?/g;
+    return cited.slice(1, -1).replace(place, (_place, named, line, another = 1) => {
       source = named ?? source;
-      return `[${source}:L${line}]`;
+      return `[S${source}:L${line ?? another}]`;
     });
   });
-const JOINED = /\[S\d+:L\d+(?: *[-–—~～至到,，、;；] *(?:S\d+:)?L?\d+)+\]/g;
 
 /**
  * Materials as they are now, without those that are gone. A deliverable among them cites lines of the others: it follows
