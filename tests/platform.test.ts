@@ -404,7 +404,10 @@ test("a page with unsaved work is left only when the user agrees", async () => {
   };
   const allowNavigation = (url: string, isMain: boolean) => !isMain || url.includes("/other");
   const window = await openWindow({ askBeforeLeaving, allowNavigation });
-  expect(await window.hasUnsavedWork()).toBe(false);
+  const isUnsaved = window.hasUnsavedWork();
+  // The host stands still, as it does while a slow disk writes.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3200);
+  expect(await isUnsaved).toBe(false);
   const type = "globalThis.typed = 1; onbeforeunload = event => event.preventDefault();";
   await run(window, type);
   expect(await window.hasUnsavedWork()).toBe(true);

@@ -16,7 +16,9 @@ import type { Bounds } from "./protocol";
 import type { SchemeListener } from "./schemes";
 import type { AppWindow, WindowEvents, WindowOptions } from "./types";
 
+/** It is counted in steps, so that a host that stands still for a while doesn't use it up before it hears the answer. */
 const HANGING_TIME_MS = 3000;
+const HANGING_STEPS = 6;
 const CRASH_PAUSE_MS = 20_000;
 /** What a page still stores while it goes would be lost with a crash, and a busy machine takes its time for it. */
 const CLOSING_TIME_MS = 8000;
@@ -254,7 +256,12 @@ async function objectsToLeaving(page: Session): Promise<boolean> {
     return question.defaultPrevented || !!question.returnValue;
   })()`);
   const isCrashed = () => false;
-  return !!(await Promise.race([answer.catch(isCrashed), pause(HANGING_TIME_MS, true, { ref: false })]));
+  const hangs = async () => {
+    for (let step = 0; step < HANGING_STEPS; step++)
+      await pause(HANGING_TIME_MS / HANGING_STEPS, undefined, { ref: false });
+    return true;
+  };
+  return !!(await Promise.race([answer.catch(isCrashed), hangs()]));
 }
 
 /** The browser enforces no smallest size, so the window springs back, but never beyond a small or enlarged screen. */
