@@ -2,9 +2,10 @@ import type { Bond, Library } from "../../contract/library";
 import type { Office, OfficePost, OfficeTask, TaskSource } from "../../contract/office";
 import type { PageContext } from "../../kit/page-context";
 import { aboutPerson, cardName } from "../../story/people";
+import { uncited } from "./citations";
 import { defaultConnection, readAgain } from "./office-context";
 import { createTask, DIRECT_BOT } from "./office-engine";
-import { officeStore, pluginEnabled, withoutOldCitations } from "./office-store";
+import { officeStore, pluginEnabled } from "./office-store";
 
 /** The duties that a new post begins with. */
 export const meetingRole = "整理会议纪要，按议题归纳决定和行动项。列出负责人、期限、原文依据，缺失信息标为待确认。";
@@ -121,11 +122,7 @@ export async function makeCompanionTask(
     sources: [
       ...sources,
       // Read as they are now: they don't belong to the post, whose files are read again.
-      ...extraSources.map(({ name, text, path }) => ({
-        name: path || name,
-        text: withoutOldCitations(text),
-        path: "",
-      })),
+      ...extraSources.map(({ name, text, path }) => ({ name: path || name, text: uncited(text), path: "" })),
     ],
     bots: [bot],
   });
@@ -158,7 +155,7 @@ export async function readPostSources(
   if (post.sources.some(source => source.file && !source.token))
     throw new Error("请在岗位设置中重新选择已备份的项目文件。");
   const granted = post.sources.map(source =>
-    source.file ? { ...source, text: "" } : { ...source, text: withoutOldCitations(source.text), path: "" },
+    source.file ? { ...source, text: "" } : { ...source, text: uncited(source.text), path: "" },
   );
   const sources = await readAgain(api.office, post.workspaceId, granted);
   if (!store.appointments?.includes(post)) throw new Error("岗位授权已变化，请重新派单。");

@@ -6,14 +6,14 @@ import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { button, saveDraft } from "../../kit/world-ui";
 import { newest } from "../../story/plain-text";
+import { citedAnew, numbered, withoutCitations } from "./citations";
 import { defaultConnection, readAgain } from "./office-context";
-import { withoutCitations } from "./office-document";
-import { citedAnew, earlierDay, today, unlessCancelled } from "./office-engine";
+import { earlierDay, today, unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
 import { mayReplaceDraft } from "./office-spare";
-import { chatGoal, memoryOf, numbered, placeOf, workspaceKey } from "./office-store";
+import { chatGoal, memoryOf, placeOf, workspaceKey } from "./office-store";
 import { runInDialog, userText } from "./office-view";
 import { runPlugin, toolName } from "./plugin-runner";
 
@@ -194,24 +194,18 @@ const recordOf = (messages: OfficeMessage[], bot: OfficeBot): string =>
 /** The materials of each question, of which only the names are kept: after a restart nobody knows what stood in them. */
 const askedAbout = new WeakMap<OfficeMessage, TaskSource[]>();
 
-const isSame = (before: TaskSource[] | undefined, now: TaskSource[]): boolean =>
-  before?.length === now.length &&
-  before.every(({ name, text }, at) => name === now[at]?.name && text === now[at].text);
-
 /**
  * Messages for whoever reads them now. What they cite would lead into other materials, where there are others by now, and
  * their "tomorrow" into another day.
  */
-function readNow(messages: OfficeMessage[], materials: TaskSource[] = []): OfficeMessage[] {
+function readNow(messages: OfficeMessage[], materials: TaskSource[] = [], most = messages.length): OfficeMessage[] {
   let sources: { name: string }[] = [];
-  let isCited = false;
-  return messages.map(message => {
+  return messages.flatMap((message, at) => {
     const { role, time } = message;
-    if (role === "user" && message.sources.length > 0) {
-      sources = message.sources.map(name => ({ name }));
-      isCited = isSame(askedAbout.get(message), materials);
-    }
-    const content = isCited ? message.content : withoutCitations(message.content, sources);
+    if (role === "user" && message.sources.length > 0)
+      sources = askedAbout.get(message) ?? message.sources.map(name => ({ name }));
+    if (at < messages.length - most) return [];
+    const content = withoutCitations(message.content, sources, materials);
     const day = role === "user" && earlierDay(time);
     return { ...message, content: day ? `（${day}）${content}` : content };
   });
@@ -252,9 +246,7 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
     bot.acceptance && `验收标准：${bot.acceptance}`,
     bot.example && `岗位示例：${bot.example}`,
   ];
-  const talk = readNow(messages, materials)
-    .slice(-MOST_SENT)
-    .map(({ role, content: text }) => ({ role, content: text }));
+  const talk = readNow(messages, materials, MOST_SENT).map(({ role, content: text }) => ({ role, content: text }));
   return inAnyRoom(room => [
     { role: "system", content: system.filter(Boolean).join("\n") },
     ...newest(talk, room, one => one.content),

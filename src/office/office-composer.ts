@@ -14,14 +14,15 @@ import { icon } from "../../kit/icons";
 import { type Acts, html, type Markup } from "../../kit/markup";
 import { controls, pageActions } from "../../kit/world-pagination";
 import { button, dotted } from "../../kit/world-ui";
+import { citedAnew } from "./citations";
 import { projectName } from "./office-appointments";
 import { appointmentCards } from "./office-appointments-ui";
 import { defaultConnection, draftOf, withoutSource, withSources } from "./office-context";
-import { citedAnew, createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
+import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
 import { mayReplaceDraft, maySpare } from "./office-spare";
-import { freshDraft, memoryOf, templates, withoutOldCitations, workspaceKey } from "./office-store";
+import { freshDraft, memoryOf, templates, workspaceKey } from "./office-store";
 import { runInSight } from "./office-task";
 import { badge, date, modeName, options, ticked, userText } from "./office-view";
 
@@ -238,7 +239,7 @@ export function composerActs(page: OfficePage): Acts {
         const text = trimmedEntry(form, "text");
         if (!text) throw new Error("请输入材料正文");
         const name = trimmedEntry(form, "name") || "手动材料";
-        await addSources(target, [{ name, text: withoutOldCitations(text), path: "" }]);
+        await addSources(target, [{ name, text, path: "" }]);
       });
       keepEntries(ctx, box, store.workspaceId);
     },
@@ -300,7 +301,7 @@ export async function moveToFolder(page: OfficePage): Promise<boolean> {
   if (!(await chooseSpace(page, store.workspaceId))) return false;
   const there = draft();
   // Files stay with their folder.
-  const taken = here.sources.map(source => (source.path ? undefined : source));
+  const taken = here.sources.filter(({ path }) => !path);
   if (isEmpty(there)) await page.change(there, structuredClone({ ...here, sources: citedAnew(here.sources, taken) }));
   else if (there !== here && !isEmpty(here))
     page.ctx.toast(`这个目录里有一项没写完的任务。刚才写的留在「${project}」，可在右上角切换回去。`);

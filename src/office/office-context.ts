@@ -3,7 +3,8 @@ import type { ModelConnection, Settings } from "../../contract/library";
 import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
 import type { PageContext, Writes } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { citedAnew, fitsTask, namesOf, sentenceOf } from "./office-engine";
+import { citedAnew } from "./citations";
+import { fitsTask, namesOf, sentenceOf } from "./office-engine";
 import { freshDraft, workspaceKey } from "./office-store";
 import type { Popup } from "./office-view";
 
@@ -48,8 +49,8 @@ export function draftOf(store: Office, workspaceId: string): TaskDraft {
 }
 
 /**
- * A draft's materials with others. A file that is chosen again is renewed in its place. What is new joins every choice of
- * materials for a bot, or what replaces one would be missing.
+ * A draft's materials with others. A file that is chosen again is renewed in its place. What is new cites none of them, and
+ * joins every choice of materials for a bot, or what replaces one would be missing.
  */
 export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSource[]): Partial<TaskDraft> {
   const isSame = (one: TaskSource, other: TaskSource) => one.path !== "" && one.path === other.path;
@@ -59,7 +60,7 @@ export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSou
     .map(source => ({ ...source, key: source.key ?? crypto.randomUUID() }));
   const keys = named.map(({ key }) => key);
   return {
-    sources: sourceBlock([...citedAnew(sources, renewed), ...named]),
+    sources: sourceBlock([...citedAnew(sources, renewed), ...citedAnew([], named)]),
     ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => [...scope, ...keys]) }),
   };
 }
@@ -67,10 +68,7 @@ export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSou
 export function withoutSource({ sources, sourceScopes }: TaskDraft, at: number): Partial<TaskDraft> {
   const gone = sources[at];
   return {
-    sources: citedAnew(
-      sources,
-      sources.map(source => (source === gone ? undefined : source)),
-    ),
+    sources: citedAnew(sources, sources.toSpliced(at, 1)),
     ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => scope.filter(key => key !== gone?.key)) }),
   };
 }

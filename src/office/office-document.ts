@@ -1,47 +1,11 @@
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import { numbersOf, reportRules } from "../../contract/markdown-rules";
-import type { TaskSource } from "../../contract/office";
 import { unescaped } from "../../contract/sign-names";
 import { html, type Markup } from "../../kit/markup";
-import { linesOf } from "./office-store";
+import { uncited } from "./citations";
 
-/** Escapes a text and turns the citations that lead somewhere into buttons. */
+/** Escapes a text. In a task, it turns the citations that lead somewhere into buttons. */
 type Cite = (text: string) => Markup;
-
-export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
-  const lineCounts = sources.map(({ text }) => linesOf(text).length);
-  const leadsTo = (source: number, line: number) => line >= 1 && line <= (lineCounts[source - 1] ?? 0);
-  return text =>
-    html`${text.split(/(\[S\d+:L\d+\][\p{Pe}\p{Pf}\p{Po}]{0,3})/u).map((piece, at) => {
-      const [, name, source, line, end] = (at % 2 === 1 && /^(\[S(\d+):L(\d+)\])(.*)$/.exec(piece)) || [];
-      return leadsTo(Number(source), Number(line))
-        ? html`<span class="of-cited"><button type="button" class="of-cite" data-act="cite" data-id="${Number(source)},${Number(line)}">${name}</button>${end}</span>`
-        : piece;
-    })}`;
-}
-
-/** Models also write several lines, or a stretch of them, into one. */
-const CITATION = String.raw`\[S\d[\dSL:,，、;；~～–\- ]*\]`;
-const CITATIONS = `${CITATION}(?:(?: and |[ ,，、;；~～–—至到和与及-]*)${CITATION})*`;
-const CITED = new RegExp(
-  `(?<![ \\t])([ \\t]*)(?:[（(【] *${CITATIONS} *[)）】]|(${CITATIONS})(?: (?=\\p{sc=Han}))?)`,
-  "gu",
-);
-/** At its beginning, behind a pause, or behind a word that wants another one, a sentence speaks of the source itself. */
-const SPOKEN_OF =
-  /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(]|[根依]据|[按参对依]照|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[如据]|(?<![意可常少罕看听会预偏成主远高创再碰遇接引起多不未所想灼己]|而易|闻乐|(?<!漏)洞)见|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
-
-/** A deliverable for others, who have none of its sources. Those of which its sentences speak are named. */
-export function withoutCitations(text: string, sources: Pick<TaskSource, "name">[]): string {
-  const [open, close, comma] = /\p{sc=Han}/u.test(text) ? "《》、" : ["“", "”", ", "];
-  return text.replace(CITED, (_all, blank: string, cited: string | undefined, at: number) => {
-    const before = text.slice(Math.max(0, at - 30), at + blank.length);
-    if (!cited || !SPOKEN_OF.test(before)) return "";
-    const numbers = new Set(cited.match(/(?<=S)\d+/g));
-    const names = [...numbers].map(number => sources[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
-    return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => open + name + close).join(comma);
-  });
-}
 
 const markdown = new Marked({ tokenizer: reportRules });
 
@@ -93,11 +57,10 @@ function block(token: MarkedToken, cite: Cite): Markup | false {
 
 /** Numbers, dates and names of so many signs stand in one piece, however many columns there are. */
 const LONGEST_WHOLE = 12;
-const MARKS = /\*|\[S\d+:L\d+\]/g;
 
 function table({ header, rows }: Tokens.Table, cite: Cite): Markup {
   const look = ({ text, align }: Tokens.TableCell) =>
-    html`data-align="${align}" class="${text.replace(MARKS, "").length <= LONGEST_WHOLE && "whole"}"`;
+    html`data-align="${align}" class="${uncited(text).replaceAll("*", "").length <= LONGEST_WHOLE && "whole"}"`;
   return html`<table><thead><tr>${header.map(cell => html`<th ${look(cell)}>${spans(cell.tokens, cite)}</th>`)}</tr></thead>
     <tbody>${rows.map(cells => html`<tr>${cells.map(cell => html`<td ${look(cell)}>${spans(cell.tokens, cite)}</td>`)}</tr>`)}</tbody></table>`;
 }

@@ -16,7 +16,8 @@ import type {
 import { calendarDay } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
 import { jsonIn, startOf } from "../../story/plain-text";
-import { expectText, linesOf, numbered, placeOf } from "./office-store";
+import { citedAnew, linesOf, numbered, withSingleCitations } from "./citations";
+import { expectText, placeOf } from "./office-store";
 import { runPlugin, toolName } from "./plugin-runner";
 
 export const statusText: Record<TaskStatus | StepStatus, string> = {
@@ -251,55 +252,6 @@ const TO_REVISE = "returned 是你交过的一稿，现在退回修订：按 ass
  */
 const withoutFences = (text: string): string => `${text}\n`.replace(FENCED, "\n$1\n").trim();
 const FENCED = /^```(?:markdown|md) *\n((?:(?!```).*\n|```\w.*\n(?:(?!```).*\n)*```\n)*)(?:```\n|(?![\s\S]))/gim;
-
-/**
- * For several lines models write one citation, such as [S1:L3-L5] or [S1:L3, S2:L4]. Each line gets its own, which can be
- * followed. A source that is named among lines is cited by its first.
- */
-const withSingleCitations = (text: string): string =>
-  text.replace(/\[S\d+:L\d[\dSL:,，、;；~～–—至到\- ]*\]/g, cited => {
-    let source = "";
-    const place = /(?:S(\d+)(?::L?(\d+))?|L?(\d+))(?: *[,，、;；] *)?/g;
-    return cited.slice(1, -1).replace(place, (_place, named, line, another = 1) => {
-      source = named ?? source;
-      return `[S${source}:L${line ?? another}]`;
-    });
-  });
-
-/**
- * Materials as they are now, without those that are gone. A deliverable among them cites lines of the others: it follows
- * each to where it stands by now, and cites none that nobody would find.
- */
-export function citedAnew(known: TaskSource[], now: (TaskSource | undefined)[]): TaskSource[] {
-  const [before = [], after = []] = [known, now].map(all => all.map(source => (source ? linesOf(source.text) : [])));
-  const [rowsBefore = [], rowsAfter = []] = [before, after].map(all =>
-    all.map((lines, at) => (/\.xlsx$/i.test(now[at]?.path ?? "") ? lines.map(withoutRow) : [])),
-  );
-  const follow = (_cited: string, source: string, line: string) => {
-    const at = Number(source) - 1;
-    const exact = placeNow(before[at], Number(line) - 1, after[at]);
-    const place = exact < 0 ? placeNow(rowsBefore[at], Number(line) - 1, rowsAfter[at]) : exact;
-    return place < 0 ? "" : `[S${now.slice(0, at + 1).filter(Boolean).length}:L${place + 1}]`;
-  };
-  return now
-    .filter(source => source !== undefined)
-    .map(source => {
-      if (source.path) return source;
-      return { ...source, text: withSingleCitations(source.text).replace(/\[S(\d+):L(\d+)\]/g, follow) };
-    });
-}
-
-/** A row of a workbook says where it stands, such as "A5=灯", and others may have come before it. */
-const withoutRow = (line: string): string => line.replace(/(^|[\t:])([A-Z]{1,3})\d{1,7}(?=[:=])/g, "$1$2");
-
-/** Where a line stands in a later text, or -1. Of several that say the same, nobody knows which one it was. */
-function placeNow(before: string[] = [], place: number, after: string[] = []): number {
-  const words = before[place];
-  if (words === undefined) return -1;
-  if (after[place] === words) return place;
-  const first = after.indexOf(words);
-  return first === after.lastIndexOf(words) ? first : -1;
-}
 
 /** Whoever cancels doesn't wait for files on a drive that is silent. */
 export const unlessCancelled = <Result>(signal: AbortSignal, reading: Result | Promise<Result>): Promise<Result> =>

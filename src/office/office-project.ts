@@ -7,7 +7,6 @@ import { chooseSpace, lookForFolder } from "./office-composer";
 import { withSources } from "./office-context";
 import type { ScriptTests } from "./office-js-tests";
 import type { OfficePage } from "./office-page";
-import { withoutOldCitations } from "./office-store";
 import { date, userText } from "./office-view";
 
 const MOST_SHOWN = 40;
@@ -101,9 +100,7 @@ export function projectActs(page: OfficePage, scriptTests: ScriptTests): Acts {
       if (!run) return;
       const draft = page.draft();
       await ctx.writes.change(draft, {}, patch => {
-        // A search may have found an exported deliverable.
-        const found = { name: run.title, text: withoutOldCitations(run.output), path: "" };
-        Object.assign(patch, withSources(draft, [found]));
+        Object.assign(patch, withSources(draft, [{ name: run.title, text: run.output, path: "" }]));
       });
       show({ page: "work", taskId: "" });
     },

@@ -1,6 +1,7 @@
 import type { TaskDraft } from "../../contract/office";
+import { uncited } from "./citations";
 import type { OfficeContext } from "./office-context";
-import { chatGoal, templates, withoutOldCitations } from "./office-store";
+import { chatGoal, templates } from "./office-store";
 import { agrees } from "./office-view";
 
 /** What somebody has written or pasted for a task. */
@@ -10,7 +11,7 @@ const wordsIn = ({ prompt, sources }: TaskDraft): string[] => [
 ];
 
 /** A pasted deliverable has lost them. */
-const plain = (text: string): string => withoutOldCitations(text).trim();
+const plain = (text: string): string => uncited(text).trim();
 
 /** Whether such words may go: somebody is asked when they stand nowhere else. */
 export async function maySpare(

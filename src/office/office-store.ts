@@ -86,24 +86,5 @@ export function expectText(value: unknown, name: string, max: number): string {
   return value.trim();
 }
 
-/** A carriage return before a line feed belongs to the break. */
-export const linesOf = (text: string): string[] => text.split(/\r?\n/);
-
-/**
- * For what comes from another task: its materials have other numbers here, or aren't there. In conversations, models also
- * cite several lines at once.
- */
-export const withoutOldCitations = (text: string): string => text.replace(/\[S\d+:L\d[\dSL:,，、;；~～–\- ]*\]/g, "");
-
-/** What a material says. A file that cites others is an exported deliverable. */
-export const wordsOf = ({ text, path }: { text: string; path?: string }): string =>
-  path ? withoutOldCitations(text) : text;
-
 /** What models are told that a source is: its folder may say what its name doesn't, such as the year. */
 export const placeOf = ({ name, path }: Pick<TaskSource, "name" | "path">): string => path || name;
-
-/** A source as models see it: before each line stands the citation that leads back to it. */
-export const numbered = (source: Pick<TaskSource, "text" | "path">, index: number): string =>
-  linesOf(wordsOf(source))
-    .map((line, at) => `[S${index + 1}:L${at + 1}] ${line}`)
-    .join("\n");

@@ -20,14 +20,14 @@ import { pictureAddress } from "../../kit/picture-address";
 import { redraw } from "../../kit/world-redraw";
 import { button, dotted, mediaUrl } from "../../kit/world-ui";
 import { withEmbeddedMedia } from "../../story/embedded-media";
+import { citation, citationsOf, linesOf, withoutCitations } from "./citations";
 import { readAgain, sourceBlock } from "./office-context";
 import { showDiff } from "./office-diff";
-import { citationsOf, documentMarkup, withoutCitations } from "./office-document";
+import { documentMarkup } from "./office-document";
 import { earlierDay, returnStep, validateDraft } from "./office-engine";
 import { scheduleDialog, teachDialog } from "./office-flows";
 import type { OfficePage, TaskTab, ViewState } from "./office-page";
 import { mayReplaceDraft } from "./office-spare";
-import { linesOf } from "./office-store";
 import { badge, date, modeName, userText } from "./office-view";
 
 /** The open task, which counts only in its own workspace. */
@@ -200,7 +200,7 @@ function sourcesTab({ prompt, master, bots, sources }: OfficeTask): Markup {
       ${sources.length === 0 && html`<p class="l-muted">本任务没有附加材料。</p>`}
       ${sources.map(
         ({ name, path, text }, at) => html`<details class="of-source" data-key="${at}">
-          <summary><b translate="no">[S${at + 1}] ${name}</b><span class="l-muted">${text.length} 字符</span></summary>
+          <summary><b translate="no">${citation(at + 1)} ${name}</b><span class="l-muted">${text.length} 字符</span></summary>
           <p class="l-muted">${path ? userText(path) : "粘贴材料"}</p>
           <pre translate="no" data-long="source ${at}"></pre>
         </details>`,

@@ -12,6 +12,7 @@ import { controls, pageActions } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
 import { button, dotted, empty } from "../../kit/world-ui";
 import { startOf } from "../../story/plain-text";
+import { withoutCitations } from "./citations";
 import { listCompanionJobs } from "./office-appointments";
 import { configureAppointment, hireActs, usualWorkspace } from "./office-appointments-ui";
 import { type BotChats, createBotChats } from "./office-chat";
@@ -25,7 +26,7 @@ import {
   workPage,
 } from "./office-composer";
 import { defaultConnection, officeContext } from "./office-context";
-import { documentMarkup, withoutCitations } from "./office-document";
+import { documentMarkup } from "./office-document";
 import { flowPage, nextDue } from "./office-flows";
 import { createScriptTests, type ScriptTests } from "./office-js-tests";
 import { filesHere, type OfficePage, type SubPage, type TaskTab, type ViewState } from "./office-page";

@@ -1,6 +1,7 @@
 import type { MaterialPlugin, PluginDefinition } from "../../contract/office";
 import { startOf } from "../../story/plain-text";
-import { isTableKind, kinds, linesOf, wordsOf } from "./office-store";
+import { citation, linesOf, wordsOf } from "./citations";
+import { isTableKind, kinds } from "./office-store";
 
 export interface Material {
   name: string;
@@ -19,7 +20,7 @@ export function runPlugin(plugin: Runnable, materials: Material[]): string {
   const sources = materials.map((material, at) => ({
     name: material.name,
     text: wordsOf(material),
-    mark: `S${(material.sourceIndex ?? at) + 1}`,
+    number: (material.sourceIndex ?? at) + 1,
   }));
   switch (plugin.kind) {
     case "outline":
@@ -35,7 +36,7 @@ export function runPlugin(plugin: Runnable, materials: Material[]): string {
     }
     case "stats":
       return sources
-        .map(({ name, text, mark }) => `[${mark}] ${name}：${text.length} 字符，${linesOf(text).length} 行`)
+        .map(({ name, text, number }) => `${citation(number)} ${name}：${text.length} 字符，${linesOf(text).length} 行`)
         .join("\n");
     case "csvsum":
       return sumTables(readTables(plugin, sources));
@@ -51,8 +52,8 @@ export const toolName = ({ name, kind, keywords }: Pick<MaterialPlugin, "name" |
 interface Source {
   name: string;
   text: string;
-  /** "S" and its number. */
-  mark: string;
+  /** By which it is cited. */
+  number: number;
 }
 
 const shown = (lines: string[]): string => lines.join("\n") || "未找到匹配行。";
@@ -64,11 +65,11 @@ function first(most: number, lines: string[], where = ""): string[] {
 }
 
 const searchLines = (sources: Source[], isWanted: (line: string) => boolean): string =>
-  shown(sources.flatMap(source => first(12, pickLines(source, isWanted), `[${source.mark}] `)));
+  shown(sources.flatMap(source => first(12, pickLines(source, isWanted), `${citation(source.number)} `)));
 
-const pickLines = ({ text, mark }: Source, isWanted: (line: string) => boolean): string[] =>
+const pickLines = ({ text, number }: Source, isWanted: (line: string) => boolean): string[] =>
   linesOf(text).flatMap((line, at) =>
-    line.trim() !== "" && isWanted(line) ? [`[${mark}:L${at + 1}] ${startOf(line, 350)}`] : [],
+    line.trim() !== "" && isWanted(line) ? [`${citation(number, at + 1)} ${startOf(line, 350)}`] : [],
   );
 
 interface Group {
@@ -86,7 +87,7 @@ interface Tables {
 
 function readTables({ groupBy, sumBy }: Runnable, sources: Source[]): Tables {
   const found: Tables = { tables: [], groups: new Map(), issues: [] };
-  for (const { name, text, mark } of sources) {
+  for (const { name, text, number } of sources) {
     const [firstLine = ""] = text.split("\n", 1);
     // A letter begins with "Dear Sir," and may have a single quotation mark, as for inches.
     const isTable = [",", groupBy, sumBy].every(part => firstLine.includes(part ?? ""));
@@ -99,7 +100,7 @@ function readTables({ groupBy, sumBy }: Runnable, sources: Source[]): Tables {
     found.tables.push(table);
     for (const { line, values } of records) {
       if (values.every(value => value.trim() === "")) continue;
-      const reference = `[${mark}:L${line}]`;
+      const reference = citation(number, line);
       const key = values[groupAt]?.trim();
       const amount = values[sumAt]?.trim();
       if (key && amount && Number.isFinite(Number(amount)))

@@ -1,0 +1,109 @@
+import type { TaskSource } from "../../contract/office";
+import { html, type Markup } from "../../kit/markup";
+
+/** What stands beside a text. Of what stood there once, maybe only the names are known. */
+type Material = Pick<TaskSource, "name"> & Partial<TaskSource>;
+
+/**
+ * [S1:L3] leads from a text to the third line of the first material beside it. Where others stand there, or other lines, it
+ * would lead to other words: a text that goes elsewhere, or whose materials change, goes through one of these functions.
+ */
+export const citation = (source: number, line?: number): string => `[S${source}${line ? `:L${line}` : ""}]`;
+
+/** A carriage return before a line feed belongs to the break. */
+export const linesOf = (text: string): string[] => text.split(/\r?\n/);
+
+/** Models also write several lines, or a stretch of them, into one. */
+const CITATION = String.raw`\[S\d[\dSL:,，、;；~～–—至到\- ]*\]`;
+/** "[S2]" may also be somebody's own number. */
+const CITED_LINES = new RegExp(String.raw`(?=\[S\d+:L\d)${CITATION}`, "g");
+
+/** A text from elsewhere: what it cites has other numbers here, or isn't here. */
+export const uncited = (text: string): string => text.replace(CITED_LINES, "");
+
+/**
+ * Each line that is cited gets a citation of its own, which can be followed, or what else is to stand there. A source that
+ * is named among lines is cited by its first.
+ */
+export const withSingleCitations = (text: string, cite: (source: number, line: number) => string = citation): string =>
+  text.replace(CITED_LINES, cited => {
+    let source = 0;
+    const place = /(?:S(\d+)(?::L?(\d+))?|L?(\d+))(?: *[,，、;；] *)?/g;
+    return cited.slice(1, -1).replace(place, (_place, named, line, another = 1) => {
+      source = Number(named ?? source);
+      return cite(source, Number(line ?? another));
+    });
+  });
+
+/** What a material says. A file that cites others is an exported deliverable. */
+export const wordsOf = ({ text, path }: { text: string; path?: string }): string => (path ? uncited(text) : text);
+
+/** A source as models see it: before each line stands the citation that leads back to it. */
+export const numbered = (source: Pick<TaskSource, "text" | "path">, index: number): string =>
+  linesOf(wordsOf(source))
+    .map((line, at) => `${citation(index + 1, at + 1)} ${line}`)
+    .join("\n");
+
+/** Takes texts to where others stand beside them: a citation follows its line, and goes where nobody would find that. */
+function follow(from: Material[], to: Material[]): (text: string) => string {
+  const [known = [], now = []] = to.length > 0 ? [from, to].map(all => all.map(findable)) : [];
+  return text =>
+    withSingleCitations(text, (source, line) => {
+      const { name, lines = [] } = known[source - 1] ?? {};
+      const at = now.findIndex(one => one.name === name);
+      const places = now[at]?.lines.flatMap((words, place) => (words === lines[line - 1] ? [place + 1] : [])) ?? [];
+      // Of several that say the same, nobody knows which one it was.
+      const place = places.includes(line) ? line : places.length === 1 && places[0];
+      return place ? citation(at + 1, place) : "";
+    });
+}
+
+/** A file stays the same when it changes, and a row of a workbook, such as "A5=灯", when others come before it. */
+function findable({ name, path = "", text = "" }: Material): { name: string; lines: string[] } {
+  const words = uncited(text);
+  const rows = /\.xlsx$/i.test(path) ? words.replace(/(^|[\t:])([A-Z]{1,3})\d{1,7}(?=[:=])/gm, "$1$2") : words;
+  return { name: path || `${name}\n${words}`, lines: linesOf(rows) };
+}
+
+/** Materials as they are now. A deliverable among them goes on citing lines of the others. */
+export function citedAnew(known: TaskSource[], now: TaskSource[]): TaskSource[] {
+  const followed = follow(known, now);
+  return now.map(source => (source.path ? source : { ...source, text: followed(source.text) }));
+}
+
+/** Escapes a text and turns the citations that lead somewhere into buttons. */
+export function citationsOf(sources: Pick<TaskSource, "text">[]): (text: string) => Markup {
+  const lineCounts = sources.map(({ text }) => linesOf(text).length);
+  const leadsTo = (source: number, line: number) => line >= 1 && line <= (lineCounts[source - 1] ?? 0);
+  return text =>
+    html`${text.split(/(\[S\d+:L\d+\][\p{Pe}\p{Pf}\p{Po}]{0,3})/u).map((piece, at) => {
+      const [, name, source, line, end] = (at % 2 === 1 && /^(\[S(\d+):L(\d+)\])(.*)$/.exec(piece)) || [];
+      return leadsTo(Number(source), Number(line))
+        ? html`<span class="of-cited"><button type="button" class="of-cite" data-act="cite" data-id="${Number(source)},${Number(line)}">${name}</button>${end}</span>`
+        : piece;
+    })}`;
+}
+
+const CITATIONS = `${CITATION}(?:(?: and |[ ,，、;；~～–—至到和与及-]*)${CITATION})*`;
+const CITED = new RegExp(
+  `(?<![ \\t])([ \\t]*)(?:[（(【] *${CITATIONS} *[)）】]|(${CITATIONS})(?: (?=\\p{sc=Han}))?)`,
+  "gu",
+);
+/** At its beginning, behind a pause, or behind a word that wants another one, a sentence speaks of the source itself. */
+const SPOKEN_OF =
+  /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(]|[根依]据|[按参对依]照|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[如据]|(?<![意可常少罕看听会预偏成主远高创再碰遇接引起多不未所想灼己]|而易|闻乐|(?<!漏)洞)见|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
+
+/** A text for others, who have none of its sources, or other ones. Those of which its sentences speak are named. */
+export function withoutCitations(text: string, sources: Material[], others: Material[] = []): string {
+  const followed = follow(sources, others);
+  const [open, close, comma] = /\p{sc=Han}/u.test(text) ? "《》、" : ["“", "”", ", "];
+  return text.replace(CITED, (all, blank: string, cited: string | undefined, at: number) => {
+    const kept = followed(all).replace(/\[S\d+\]/g, "");
+    if (kept.includes(":L")) return kept;
+    const before = text.slice(Math.max(0, at - 30), at + blank.length);
+    if (!cited || !SPOKEN_OF.test(before)) return "";
+    const numbers = new Set(cited.match(/(?<=S)\d+/g));
+    const names = [...numbers].map(number => sources[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
+    return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => open + name + close).join(comma);
+  });
+}
