@@ -8,6 +8,7 @@ import { createRecovery, type Recovery, registerBackups } from "./library/backup
 import { saveDailySnapshot, updateLibrary, watchDays } from "./library/library-start";
 import { offerRecovery, openOrSetAside } from "./library/lost-library";
 import { registerReleases } from "./library/release";
+import { watchPlace } from "./library/replaced-library";
 import { type Catalog, type MediaPlaces, readCatalog } from "./library/site-catalog";
 import type { LibraryStore } from "./library/storage";
 import { createMainWindow, type MainWindow } from "./main-window";
@@ -98,8 +99,10 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const updated = offerRecovery({ ...opened, dataFolder, catalogRevision, ask, tell }).then(() =>
     updateLibrary({ ...shared, tell }),
   );
+  let leavePlace = async () => {};
   const afterwards = async () => {
     await updated;
+    leavePlace = watchPlace({ ...shared, tell });
     const isWhole = main.opened.then(isOpen => isOpen && opened.lookThrough());
     await Promise.all([isWhole, saveDailySnapshot({ ...shared, tell }, () => isWhole)]);
   };
@@ -122,6 +125,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const end = async () => {
     // A backup that is being written is finished first.
     await updated.catch(() => {});
+    await leavePlace().catch(console.warn);
     await library.idle();
     library.close();
   };

@@ -5,13 +5,15 @@ import { closeSync, fsyncSync, openSync, readSync, writeSync } from "node:fs";
 import { workerData } from "node:worker_threads";
 import { DatabaseSync } from "@photostructure/sqlite";
 
-/** @type {{ from: string; to: string }} */
+/** @type {{ from: string | null; to: string }} Without a source the copy is there, and only the keys go. */
 const { from, to } = workerData;
 // The copy goes to the disk afterwards.
-const source = new DatabaseSync(from, { readOnly: true });
-source.exec("PRAGMA synchronous = OFF");
-source.prepare("VACUUM INTO ?").run(to);
-source.close();
+if (from) {
+  const source = new DatabaseSync(from, { readOnly: true });
+  source.exec("PRAGMA synchronous = OFF");
+  source.prepare("VACUUM INTO ?").run(to);
+  source.close();
+}
 const copy = new DatabaseSync(to);
 // What is deleted is overwritten too.
 copy.exec(

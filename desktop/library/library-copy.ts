@@ -5,14 +5,19 @@ import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { Worker } from "node:worker_threads";
 import { atomicMake } from "../atomic-write";
-import { DISK_IS_FULL } from "./storage-database";
+import { type Database, DISK_IS_FULL } from "./storage-database";
 
-/** Writes the library file once more, without the keys, under another name. A thread does it: each gigabyte takes seconds. */
-export function copyLibrary(from: string, target: string): Promise<void> {
+/**
+ * Writes the library file once more, without the keys, under another name. A thread does it: each gigabyte takes seconds.
+ * Only the open database itself reaches a file that has lost its name.
+ */
+export function copyLibrary(from: string | Database, target: string): Promise<void> {
   const { bavail, bsize } = statfsSync(dirname(target));
-  if (statSync(from).size > bavail * bsize) throw new Error(DISK_IS_FULL);
+  if (typeof from === "string" && statSync(from).size > bavail * bsize) throw new Error(DISK_IS_FULL);
   return atomicMake(target, async to => {
-    const worker = new Worker(new URL("./library-copier.js", import.meta.url), { workerData: { from, to } });
+    if (typeof from !== "string") from.prepare("VACUUM library INTO ?").run(to);
+    const workerData = { from: typeof from === "string" ? from : null, to };
+    const worker = new Worker(new URL("./library-copier.js", import.meta.url), { workerData });
     await new Promise((done, failed) => worker.once("error", failed).once("exit", done));
   });
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
 import { cloneTree } from "../../contract/clone-tree";
@@ -102,6 +102,8 @@ export interface LibraryStore {
   freeze<T>(work: (frozen: FrozenLibrary) => Promise<T>): Promise<T | null>;
   /** Settles when no such work is left. */
   idle(): Promise<void>;
+  /** True once another program has put its own file in the place of the open one, which then goes when it is closed. */
+  isDisplaced(): boolean;
   /**
    * Puts another library in place of the stored one, with pauses in which the host answers. From the start of
    * `prepare` until the end every save is refused: it would bring the old library back, or be lost.
@@ -136,6 +138,8 @@ export function openLibrary(folder: string): LibraryStore {
 function createStore(folder: string, path: string, database: Database): LibraryStore {
   const texts = openTexts(database);
   const stored = readStored(database, texts);
+  const log = `${path}-wal`;
+  const [file, fileOfLog] = [identityOf(path), identityOf(log)];
   /** Names the stored library, so that a page can say what its change is about. */
   let revision: string = randomUUID();
   let isReplacing = false;
@@ -201,20 +205,33 @@ function createStore(folder: string, path: string, database: Database): LibraryS
   async function freeze<T>(work: (frozen: FrozenLibrary) => Promise<T>): Promise<T | null> {
     const { library } = stored;
     if (!library) return null;
-    const reader = use(() => openSnapshot(path));
+    // The path may lead to another library by now.
+    const reader = isDisplaced() ? database : use(() => openSnapshot(path));
     try {
       const run = work({
         read: () => cloneTree(library),
         text: textReader(reader),
         textSize: () => sizeOfTexts(reader),
-        copy: target => copyLibrary(path, target),
+        copy: target => copyLibrary(reader === database ? database : path, target),
       });
       running.add(run);
       return await run.finally(() => running.delete(run));
     } catch (cause) {
       throw inWords(cause, path);
     } finally {
-      closeDatabase(reader);
+      if (reader !== database) closeDatabase(reader);
+    }
+  }
+
+  function isDisplaced(): boolean {
+    try {
+      if (identityOf(path) === file) return false;
+      // A start would take it for the log of the file that has come.
+      if (identityOf(log) === fileOfLog) rmSync(log, { force: true });
+      return true;
+    } catch {
+      // The disk doesn't answer.
+      return false;
     }
   }
 
@@ -337,11 +354,19 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     async idle() {
       while (running.size > 0) await Promise.allSettled(running);
     },
+    isDisplaced,
     replace,
     ...openSecrets(database, use),
-    close: () => closeDatabase(database),
+    close() {
+      // Takes the log of a displaced library away.
+      isDisplaced();
+      closeDatabase(database);
+    },
   };
 }
+
+/** What a file keeps under any name; the one that takes its name has another. */
+const identityOf = (path: string): bigint | undefined => statSync(path, { bigint: true, throwIfNoEntry: false })?.ino;
 
 const IS_REPLACING = "正在恢复资料库。";
 

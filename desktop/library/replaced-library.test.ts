@@ -1,0 +1,61 @@
+import { copyFileSync, cpSync, mkdtempSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import type { Library } from "../../contract/library";
+import { smallBook, smallLibrary, smallSave } from "../../story/fixtures";
+import { createRecovery, readBackup } from "./backups";
+import { watchPlace } from "./replaced-library";
+import { openLibrary } from "./storage";
+
+const folder = mkdtempSync(join(tmpdir(), "ltxy-"));
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const cover = `data:image/png;base64,${"A".repeat(8000)}`;
+const evening = (text: string): Library => smallLibrary({ books: [smallBook({ cover })], saves: [smallSave([text])] });
+
+// Windows lets nobody replace an open file.
+test.skipIf(process.platform === "win32")(
+  "an evening that is written while another computer's library arrives is told of and kept, and so is the other one",
+  async () => {
+    const [here, there] = [join(folder, "here"), join(folder, "there")];
+    const other = openLibrary(there);
+    other.save(evening("在家写的。"));
+    other.close();
+
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    const library = openLibrary(here);
+    library.save(evening("昨晚写的。"));
+    const told: string[] = [];
+    const places = { appRoot: here, dataFolder: here };
+    // So small that each point is a copy of the file itself, as it is for a library with many pictures.
+    const recovery = createRecovery(places, 1000);
+    const leave = watchPlace({ library, recovery, tell: message => void told.push(message) });
+    vi.advanceTimersByTime(60_000);
+    expect(told).toEqual([]);
+
+    copyFileSync(join(there, "library.sqlite"), join(here, "arriving"));
+    renameSync(join(here, "arriving"), join(here, "library.sqlite"));
+    vi.advanceTimersByTime(60_000);
+    await vi.waitFor(() => expect(told).toEqual([expect.stringContaining("换掉")]));
+    library.save(evening("今晚写的。"));
+    // The machine may lose its power now.
+    const killed = join(folder, "killed");
+    cpSync(here, killed, { recursive: true });
+    await leave();
+    library.close();
+
+    for (const place of [here, killed]) {
+      const next = openLibrary(place);
+      expect(next.get()).toEqual(evening("在家写的。"));
+      next.close();
+    }
+    const points = readdirSync(join(here, "recovery"));
+    const kept = await Promise.all(points.map(name => readBackup(join(here, "recovery", name))));
+    expect(kept.map(point => point.library.saves[0]?.turns[0]?.text)).toContain("今晚写的。");
+    expect(kept.every(({ texts }) => texts.size === 1)).toBe(true);
+  },
+);
