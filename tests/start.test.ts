@@ -1,3 +1,5 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { Book } from "../contract/library";
 import type { OpenWindow } from "../desktop/platform/window";
@@ -19,6 +21,15 @@ test("closed and started again, everything is as it was", async () => {
 
   last = await drive({ profile });
   await until(() => last?.page.locator("[data-page=office][aria-current=page]").isVisible() ?? false);
+});
+
+test.runIf(process.platform === "linux")("a library opens that was copied while it was open elsewhere", async () => {
+  const copy = newProfile();
+  const web = join(copy, "web");
+  mkdirSync(web);
+  writeFileSync(join(web, "folder-number"), "1");
+  symlinkSync("laptop-1", join(web, "SingletonLock"));
+  await (await drive({ profile: copy })).remove();
 });
 
 test("a crashed page starts again with the library as saved", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, lstatSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -75,6 +75,7 @@ export async function launchBrowser(
 ): Promise<Browser> {
   const profile = join(options.dataFolder, WEB_FOLDER, "Default");
   writePreferences(profile);
+  await unlockCopy(join(options.dataFolder, WEB_FOLDER));
   // On Windows some versions crash at a download when they know of one from an earlier start. A browser that is still
   // ending holds the file.
   await rm(join(profile, "History"), { force: true }).catch(() => {});
@@ -161,6 +162,27 @@ async function startBrowser(options: PlatformOptions, flags: string[]): Promise<
     if (performance.now() > end) throw new Error("上一次打开的浏览器还没有结束，请稍后再试。");
     // Each try may open a window in the one that holds the folder.
     await pause(100 + 100 * tries);
+  }
+}
+
+/** Holds the number that the browser's folder has on its disk, which a copy of the folder doesn't share. */
+const NUMBER_FILE = "folder-number";
+
+/**
+ * While it runs, and after it was killed, the browser's lock names its computer. Whoever has copied the library to another
+ * one would be asked there, in a window that is no part of the application, whether the first is still at work. A folder
+ * that two computers reach keeps its lock.
+ */
+async function unlockCopy(folder: string): Promise<void> {
+  const file = join(folder, NUMBER_FILE);
+  const number = `${statSync(folder, { bigint: true }).ino}`;
+  try {
+    const known = existsSync(file) ? readFileSync(file, "utf8") : "";
+    if (known && known !== number) await rm(join(folder, "SingletonLock"), { force: true });
+    if (known !== number) writeFileSync(file, number);
+  } catch (error) {
+    // The browser itself asks.
+    console.warn(error);
   }
 }
 
