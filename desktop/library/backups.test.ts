@@ -7,7 +7,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BackupScope } from "../../contract/bridge";
 import type { Bond, Draft, Library } from "../../contract/library";
 import { smallBook, smallLibrary, smallSave } from "../../story/fixtures";
-import { createBackups, createRecovery, expand, parseBackup } from "./backups";
+import { createBackups, createRecovery, expand, parseBackup, readBackup, recoveryPoints } from "./backups";
 import { toReferences } from "./large-json";
 import { type LibraryStore, openLibrary } from "./storage";
 
@@ -325,6 +325,23 @@ test("a library too large for a backup keeps one copy of its file for each reaso
   writeFileSync(chosen, readFileSync(chosen).subarray(0, 20_000));
   await expect(backups.preview()).rejects.toThrow("备份完整性校验失败。");
 });
+
+test.each([
+  ["backup files", undefined, 8],
+  ["copies of a large library", 1000, 2],
+])(
+  "after many restores in one evening, what was there before the first can still be had from %s",
+  async (_what, most, count) => {
+    const recovery = createRecovery({ appRoot: folder, dataFolder: folder }, most);
+    for (let at = 0; at < 10; at++) {
+      store.save(smallLibrary({ saves: [smallSave([`${at}`.repeat(1000)])] }));
+      await store.freeze(stored => recovery("恢复前", stored));
+    }
+    const points = (await recoveryPoints(folder)).map(({ path }) => path);
+    expect(points).toHaveLength(count);
+    expect((await readBackup(points.at(-1) ?? "")).library.saves[0]?.turns[0]?.text).toMatch(/^0+$/);
+  },
+);
 
 test("a picture that a backup holds without using it can be saved later", async () => {
   const unused = smallBook({ cover: picture("B") });

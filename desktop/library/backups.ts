@@ -211,7 +211,14 @@ export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Re
     const copies = isCopy
       ? await Promise.all(others.map(name => isLibraryCopy(join(folder, name)).catch(() => false)))
       : [];
-    await remove(others.filter((_, at) => at >= keep - 1 || copies[at]));
+    // Who looks into one point after the other wants back what was there before the first.
+    const dayOf = (name = "") => name.slice(0, `${reason}-0000-00-00`.length);
+    const firsts = others
+      .filter((name, at) => reason === "恢复前" && dayOf(name) !== dayOf(others[at + 1]))
+      .slice(0, keep - 1);
+    const isOver = (name: string, at: number) =>
+      copies[at] ? name !== firsts[0] : at >= keep - 1 && !firsts.includes(name);
+    await remove(others.filter(isOver));
   };
 }
 
