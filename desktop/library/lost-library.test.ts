@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -95,6 +104,27 @@ test.each(cases)("a library that is %s", async (_what, harm, message, otherwise)
   const { asked, told, titles } = await start(1);
   expect([asked.length, told]).toEqual(message ? [1, [expect.stringContaining("最近的恢复点未能恢复")]] : [0, []]);
   expect(titles).toEqual(message ? ["雾港"] : ["潮声"]);
+});
+
+test("what a killed run has left in its log doesn't undo the library that was copied here since, and is kept", async () => {
+  openLibrary(folder).close();
+  const away = join(folder, "away");
+  mkdirSync(away);
+  copyFileSync(path, join(away, "library.sqlite"));
+  const traveller = openLibrary(away);
+  traveller.save(library("潮声"));
+  traveller.close();
+
+  const killed = openLibrary(folder);
+  killed.save(library("灯塔"));
+  const log = readFileSync(`${path}-wal`);
+  killed.close();
+  copyFileSync(join(away, "library.sqlite"), path);
+  writeFileSync(`${path}-wal`, log);
+  expect(await start(0)).toEqual({ asked: [], told: [expect.stringContaining("恢复点")], titles: ["潮声"] });
+  const [point] = await recoveryPoints(folder);
+  expect((await readBackup(point?.path ?? "")).library.books[0]?.title).toBe("灯塔");
+  expect(await start(0)).toEqual({ asked: [], told: [], titles: ["潮声"] });
 });
 
 test.each([

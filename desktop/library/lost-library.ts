@@ -1,24 +1,57 @@
-import { open } from "node:fs/promises";
+import { mkdir, open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { MessageBox } from "../platform/types";
-import { recoveryPoints, restoreNewest } from "./backups";
+import { readBackup, recoveryPoints, restoreNewest } from "./backups";
+import { copyLibrary } from "./library-copy";
 import { type MendableLibrary, mendable, putInPlace, setAside } from "./mend-library";
 import { type LibraryStore, openLibrary } from "./storage";
-import { DamagedLibrary } from "./storage-database";
+import { DamagedLibrary, hasForeignLog } from "./storage-database";
+
+interface OpenedLibrary extends MendableLibrary {
+  isDamaged: boolean;
+  /** What became of the last writes of a killed run, when another computer's library has taken the place since. */
+  lastWrites: "kept" | "lost" | null;
+}
 
 /** Opens the library. Beside recovery points a damaged file makes room for an empty one, and is kept. */
-export async function openOrSetAside(dataFolder: string): Promise<MendableLibrary & { isDamaged: boolean }> {
+export async function openOrSetAside(dataFolder: string): Promise<OpenedLibrary> {
   await putInPlace(dataFolder);
   // Where the last run was killed, its log lies beside the library.
   for (const end of ["", "-wal", "-shm"]) await waitForReaders(join(dataFolder, `library.sqlite${end}`));
+  const lastWrites = await takeLogAway(dataFolder);
   const sound = openUnlessDamaged(dataFolder);
   if (!sound) {
     // Without a way back it fails, and the failure says what to do.
     if ((await recoveryPoints(dataFolder)).length === 0) openLibrary(dataFolder);
     await setAside(dataFolder);
   }
-  return { ...mendable(sound ?? openLibrary(dataFolder), dataFolder), isDamaged: !sound };
+  return { ...mendable(sound ?? openLibrary(dataFolder), dataFolder), isDamaged: !sound, lastWrites };
+}
+
+/** Takes away a log that belongs to another library. What can still be read with it becomes a recovery point. */
+async function takeLogAway(dataFolder: string): Promise<OpenedLibrary["lastWrites"]> {
+  const path = join(dataFolder, "library.sqlite");
+  try {
+    if (!hasForeignLog(path)) return null;
+  } catch {
+    // What is damaged is found below.
+    return null;
+  }
+  const folder = join(dataFolder, "recovery");
+  const point = join(folder, `恢复前-${new Date().toISOString().replace(/[:.]/g, "-")}.ltbackup`);
+  try {
+    await mkdir(folder, { recursive: true });
+    await copyLibrary(path, point);
+    await readBackup(point);
+    return "kept";
+  } catch (error) {
+    console.warn(error);
+    await rm(point, { force: true });
+    return "lost";
+  } finally {
+    await rm(`${path}-wal`);
+  }
 }
 
 /** How long others may look at the file before the start is given up. */
@@ -53,8 +86,7 @@ function openUnlessDamaged(dataFolder: string): LibraryStore | null {
   }
 }
 
-interface OfferParts extends MendableLibrary {
-  isDamaged: boolean;
+interface OfferParts extends OpenedLibrary {
   dataFolder: string;
   catalogRevision: string;
   /** Settles with the index of the chosen button. */
@@ -67,7 +99,11 @@ interface OfferParts extends MendableLibrary {
  * written later. The user hears of it before a page sees the library, and can have the newest point back.
  */
 export async function offerRecovery(parts: OfferParts): Promise<void> {
-  const { library, mend, writeAnew, isDamaged, dataFolder, catalogRevision, ask, tell } = parts;
+  const { library, mend, writeAnew, isDamaged, lastWrites, dataFolder, catalogRevision, ask, tell } = parts;
+  if (lastWrites) {
+    const fate = lastWrites === "kept" ? "已存为恢复点，可以在设置的「备份与资料」中取回" : "可能没有保住";
+    tell("资料库是从别处放进来的", `软件上次在这台电脑上没有正常关闭，当时最后写下的内容${fate}。`);
+  }
   const gone = await mend().catch(({ message }: Error) => {
     // What is said below needn't be said twice.
     if (message !== library.problem()) tell("资料库文件有一处损坏，没有修好", message);

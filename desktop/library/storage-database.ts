@@ -1,3 +1,5 @@
+import { randomInt } from "node:crypto";
+import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { DatabaseSync } from "@photostructure/sqlite";
 
 export type Database = InstanceType<typeof DatabaseSync>;
@@ -22,6 +24,43 @@ export function openDatabase(path: string): Database {
   `);
     return database;
   });
+}
+
+/** Where the file itself holds the number. */
+const NUMBER_AT = 68;
+const HALF = 0xffff;
+
+/**
+ * The number that the writes of one opening give the file: half of it is new, and half is that of the opening before. The
+ * log has it first, so that a start can tell whether a log that was left belongs to the file.
+ */
+export function nextNumber(database: Database): number {
+  const former = readNumber(database, "application_id");
+  try {
+    // The file must have the former number when the log gets the next. Others who read it may keep it from that.
+    const { busy } = database.prepare("PRAGMA library.wal_checkpoint(TRUNCATE)").get();
+    return busy ? former : (former << 16) | randomInt(1, HALF + 1);
+  } catch (error) {
+    // A file that can't be written can still be read.
+    console.warn(error);
+    return former;
+  }
+}
+
+/**
+ * After a crash the log beside a library holds its last writes. When another computer's library has taken its place since,
+ * they would undo what was written there. To be asked before the library is opened.
+ */
+export function hasForeignLog(path: string): boolean {
+  if (!statSync(`${path}-wal`, { throwIfNoEntry: false })?.size) return false;
+  const bytes = Buffer.alloc(4);
+  const file = openSync(path, "r");
+  readSync(file, bytes, 0, bytes.length, NUMBER_AT);
+  closeSync(file);
+  const database = openSnapshot(path);
+  const number = readNumber(database, "application_id");
+  closeDatabase(database);
+  return ![number & HALF, number >>> 16].includes(bytes.readInt32BE() & HALF);
 }
 
 /**

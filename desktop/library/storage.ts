@@ -27,6 +27,7 @@ import {
   inTransaction,
   inWords,
   isIntact,
+  nextNumber,
   openDatabase,
   openSnapshot,
   readNumber,
@@ -138,6 +139,7 @@ export function openLibrary(folder: string): LibraryStore {
 function createStore(folder: string, path: string, database: Database): LibraryStore {
   const texts = openTexts(database);
   const stored = readStored(database, texts);
+  const number = nextNumber(database);
   const log = `${path}-wal`;
   const [file, fileOfLog] = [identityOf(path), identityOf(log)];
   /** Names the stored library, so that a page can say what its change is about. */
@@ -170,7 +172,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       inTransaction(database, () => {
         for (const [name, text] of added) addText(name, text);
         writeRows(database, changes);
-        database.exec(`PRAGMA library.user_version = ${WITH_PARTS}`);
+        database.exec(`PRAGMA library.user_version = ${WITH_PARTS}; PRAGMA library.application_id = ${number}`);
       });
     } catch (cause) {
       texts.refresh();
