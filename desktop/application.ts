@@ -8,7 +8,7 @@ import { createRecovery, type Recovery, registerBackups } from "./library/backup
 import { saveDailySnapshot, updateLibrary, watchDays } from "./library/library-start";
 import { offerRecovery, openOrSetAside } from "./library/lost-library";
 import { registerReleases } from "./library/release";
-import { watchPlace } from "./library/replaced-library";
+import { keepOthers, watchPlace } from "./library/replaced-library";
 import { type Catalog, type MediaPlaces, readCatalog } from "./library/site-catalog";
 import type { LibraryStore } from "./library/storage";
 import { createMainWindow, type MainWindow } from "./main-window";
@@ -103,6 +103,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const afterwards = async () => {
     await updated;
     leavePlace = watchPlace({ ...shared, tell });
+    await keepOthers({ dataFolder, tell });
     const isWhole = main.opened.then(isOpen => isOpen && opened.lookThrough());
     await Promise.all([isWhole, saveDailySnapshot({ ...shared, tell }, () => isWhole)]);
   };

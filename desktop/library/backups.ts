@@ -1,5 +1,6 @@
 import { constants } from "node:buffer";
 import { createHash, randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
@@ -15,7 +16,7 @@ import { limitedBytes, selectOpen, selectSave } from "../files";
 import type { Desktop } from "../platform/types";
 import { sha256 } from "../sha256";
 import { inJson, jsonPieces, type Marked, readJson, toMarks, toReferences } from "./large-json";
-import { isLibraryCopy, sealOf } from "./library-copy";
+import { copyLibrary, isLibraryCopy, sealOf } from "./library-copy";
 import { embedForBackup, type MediaPlaces } from "./site-catalog";
 import { type FrozenLibrary, type LibraryStore, type NewLibrary, readCopy } from "./storage";
 import { DamagedLibrary } from "./storage-database";
@@ -45,7 +46,8 @@ interface Payload {
 }
 
 /** Writes a recovery snapshot, then removes the oldest ones of the same reason. */
-export type Recovery = (reason: "升级前" | "每日" | "恢复前", data: FrozenLibrary, keep?: number) => Promise<void>;
+export type Recovery = (reason: Reason, data: FrozenLibrary, keep?: number) => Promise<void>;
+type Reason = "升级前" | "每日" | "恢复前";
 
 interface BackupParts {
   library: LibraryStore;
@@ -178,6 +180,28 @@ function switchOffSchedules({ office, bonds }: Library): void {
   for (const { mail } of bonds) if (isRecord(mail)) mail.enabled = false;
 }
 
+const pointName = (reason: Reason, time: Date): string =>
+  `${reason}-${time.toISOString().replace(/[:.]/g, "-")}.ltbackup`;
+
+/**
+ * Makes a recovery point of a library file that isn't in use, or fails when nobody could restore it. Gives false when there
+ * is one of that time.
+ */
+export async function keepAsPoint(path: string, dataFolder: string, time = new Date()): Promise<boolean> {
+  const folder = join(dataFolder, "recovery");
+  const point = join(folder, pointName("恢复前", time));
+  if (existsSync(point)) return false;
+  await mkdir(folder, { recursive: true });
+  await copyLibrary(path, point);
+  try {
+    await readBackup(point);
+    return true;
+  } catch (error) {
+    await rm(point, { force: true });
+    throw error;
+  }
+}
+
 /** A library that is too large for a backup file has a copy of its own file in that place, one for each reason. */
 export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Recovery {
   const folder = join(places.dataFolder, "recovery");
@@ -202,7 +226,7 @@ export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Re
     });
     // Left behind when the process was killed.
     await remove((await readdir(folder)).filter(name => name.startsWith(`.${reason}-`) && name.endsWith(".tmp")));
-    const written = `${reason}-${new Date().toISOString().replace(/[:.]/g, "-")}.ltbackup`;
+    const written = pointName(reason, new Date());
     const isCopy = await writePoint(join(folder, written), data);
     // Where the clock has been set back, the new one isn't the newest by its date, and still it is the way back.
     const others = (await recoveryPoints(places.dataFolder))

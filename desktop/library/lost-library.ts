@@ -1,9 +1,8 @@
-import { mkdir, open, rm } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { MessageBox } from "../platform/types";
-import { readBackup, recoveryPoints, restoreNewest } from "./backups";
-import { copyLibrary } from "./library-copy";
+import { keepAsPoint, recoveryPoints, restoreNewest } from "./backups";
 import { type MendableLibrary, mendable, putInPlace, setAside } from "./mend-library";
 import { type LibraryStore, openLibrary } from "./storage";
 import { DamagedLibrary, hasForeignLog } from "./storage-database";
@@ -38,16 +37,11 @@ async function takeLogAway(dataFolder: string): Promise<OpenedLibrary["lastWrite
     // What is damaged is found below.
     return null;
   }
-  const folder = join(dataFolder, "recovery");
-  const point = join(folder, `恢复前-${new Date().toISOString().replace(/[:.]/g, "-")}.ltbackup`);
   try {
-    await mkdir(folder, { recursive: true });
-    await copyLibrary(path, point);
-    await readBackup(point);
+    await keepAsPoint(path, dataFolder);
     return "kept";
   } catch (error) {
     console.warn(error);
-    await rm(point, { force: true });
     return "lost";
   } finally {
     await rm(`${path}-wal`);

@@ -1,14 +1,17 @@
-import { copyFileSync, cpSync, mkdtempSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { copyFileSync, cpSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Library } from "../../contract/library";
 import { smallBook, smallLibrary, smallSave } from "../../story/fixtures";
 import { createRecovery, readBackup } from "./backups";
-import { watchPlace } from "./replaced-library";
+import { keepOthers, watchPlace } from "./replaced-library";
 import { openLibrary } from "./storage";
 
-const folder = mkdtempSync(join(tmpdir(), "ltxy-"));
+let folder = "";
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "ltxy-"));
+});
 afterEach(() => {
   vi.useRealTimers();
   rmSync(folder, { recursive: true, force: true });
@@ -16,6 +19,22 @@ afterEach(() => {
 
 const cover = `data:image/png;base64,${"A".repeat(8000)}`;
 const evening = (text: string): Library => smallLibrary({ books: [smallBook({ cover })], saves: [smallSave([text])] });
+
+test("the evening that a program has put aside under another name can be restored, and is told of once", async () => {
+  const library = openLibrary(folder);
+  library.save(evening("在火车上写的。"));
+  library.close();
+  renameSync(join(folder, "library.sqlite"), join(folder, "library (conflicted copy).sqlite"));
+  writeFileSync(join(folder, "library-2026-12-24T20-15-00-000Z.sqlite"), "set aside here");
+  const told: string[] = [];
+  for (let start = 0; start < 2; start++)
+    await keepOthers({ dataFolder: folder, tell: (_message, detail) => void told.push(detail) });
+  expect(told).toEqual([expect.stringContaining("library (conflicted copy).sqlite")]);
+  expect(readdirSync(folder)).toHaveLength(3);
+  const [point, ...others] = readdirSync(join(folder, "recovery"));
+  const kept = await readBackup(join(folder, "recovery", point ?? ""));
+  expect([kept.library.saves[0]?.turns[0]?.text, others]).toEqual(["在火车上写的。", []]);
+});
 
 // Windows lets nobody replace an open file.
 test.skipIf(process.platform === "win32")(

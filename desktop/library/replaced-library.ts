@@ -1,4 +1,7 @@
-import type { Recovery } from "./backups";
+import { existsSync } from "node:fs";
+import { readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { keepAsPoint, type Recovery } from "./backups";
 import type { LibraryStore } from "./storage";
 
 const LOOK_MS = 5000;
@@ -39,6 +42,31 @@ export function watchPlace({ library, recovery, tell }: PlaceParts): () => Promi
     if (library.isDisplaced()) await keep();
   };
 }
+
+/** `library (conflicted copy).sqlite`, `library.sync-conflict-….sqlite` and the like, but not what was set aside here. */
+const OTHERS = /^library(?!-\d{4}-\d\d-\d\dT[\d-]+Z\.).+\.sqlite$/;
+
+/**
+ * When two computers have written at once, such a program leaves one of the libraries under another name, where no dialog
+ * offers it. A recovery point of the time when it was written last holds the same.
+ */
+export async function keepOthers({ dataFolder, tell }: { dataFolder: string } & Pick<PlaceParts, "tell">) {
+  for (const name of (await readdir(dataFolder)).filter(name => OTHERS.test(name))) {
+    const path = join(dataFolder, name);
+    // Reading makes them.
+    const remains = [`${path}-wal`, `${path}-shm`].filter(path => !existsSync(path));
+    try {
+      if (await keepAsPoint(path, dataFolder, (await stat(path)).mtime))
+        tell("资料目录里有另一份资料库", othersNote(name));
+    } catch (error) {
+      console.warn(error);
+    }
+    for (const one of remains) await rm(one, { force: true });
+  }
+}
+
+const othersNote = (name: string): string =>
+  `「${name}」可能是同步文件夹时留下的：两台电脑都写了新内容。它已存为恢复点，可以在设置的「备份与资料」中取回。`;
 
 const REPLACED = "资料库文件被其他程序换掉或移走了";
 const NEXT_START = "可能是同步文件夹的程序。关闭软件再打开，看到的是现在放在那里的资料。";
