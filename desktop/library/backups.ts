@@ -1,7 +1,7 @@
 import { constants } from "node:buffer";
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { mkdir, readdir, rm, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
 import type { BackupPreview, BackupScope } from "../../contract/bridge";
@@ -106,6 +106,8 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
     async restore(token: unknown): Promise<true> {
       const chosen = candidate;
       if (!chosen || token !== chosen.token) throw new Error("请选择要恢复的备份。");
+      // It would go with the file that is open.
+      if (library.isDisplaced()) throw new Error("资料库文件被其他程序换掉或移走了，请关闭软件再打开，然后恢复。");
       await library.replace(async () => {
         const contents = await readBackup(chosen.path);
         if (contents.sha256 !== chosen.sha256) throw new Error("备份文件在查看之后有了改动，请重新选择。");
@@ -130,6 +132,9 @@ export async function restoreNewest(library: LibraryStore, points: RecoveryPoint
     }
   throw failure;
 }
+
+/** For whoever is told of a recovery point. */
+export const WAY_BACK = "想取回时，在设置的「备份与资料」中先点「查看恢复点」，再点「从备份恢复」。";
 
 interface RecoveryPoint {
   path: string;
@@ -193,6 +198,7 @@ export async function keepAsPoint(path: string, dataFolder: string, time = new D
   if (existsSync(point)) return false;
   await mkdir(folder, { recursive: true });
   await copyLibrary(path, point);
+  await utimes(point, time, time);
   try {
     await readBackup(point);
     return true;

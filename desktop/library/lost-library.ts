@@ -2,7 +2,7 @@ import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { MessageBox } from "../platform/types";
-import { keepAsPoint, recoveryPoints, restoreNewest } from "./backups";
+import { keepAsPoint, recoveryPoints, restoreNewest, WAY_BACK } from "./backups";
 import { type MendableLibrary, mendable, putInPlace, setAside } from "./mend-library";
 import { type LibraryStore, openLibrary } from "./storage";
 import { DamagedLibrary, hasForeignLog } from "./storage-database";
@@ -95,8 +95,8 @@ interface OfferParts extends OpenedLibrary {
 export async function offerRecovery(parts: OfferParts): Promise<void> {
   const { library, mend, writeAnew, isDamaged, lastWrites, dataFolder, catalogRevision, ask, tell } = parts;
   if (lastWrites) {
-    const fate = lastWrites === "kept" ? "已存为恢复点，可以在设置的「备份与资料」中取回" : "可能没有保住";
-    tell("资料库是从别处放进来的", `软件上次在这台电脑上没有正常关闭，当时最后写下的内容${fate}。`);
+    const fate = lastWrites === "kept" ? `已存为恢复点。${WAY_BACK}` : "可能没有保住。";
+    tell("资料库是从别处放进来的", `软件上次在这台电脑上没有正常关闭，当时最后写下的内容${fate}`);
   }
   const gone = await mend().catch(({ message }: Error) => {
     // What is said below needn't be said twice.

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Library } from "../../contract/library";
 import { smallBook, smallLibrary, smallSave } from "../../story/fixtures";
-import { createRecovery, readBackup } from "./backups";
+import { createBackups, createRecovery, readBackup } from "./backups";
 import { keepOthers, watchPlace } from "./replaced-library";
 import { openLibrary } from "./storage";
 
@@ -61,6 +61,11 @@ test.skipIf(process.platform === "win32")(
     vi.advanceTimersByTime(60_000);
     await vi.waitFor(() => expect(told).toEqual([expect.stringContaining("换掉")]));
     library.save(evening("今晚写的。"));
+    // What is restored now would be gone after the next start.
+    const point = () => join(here, "recovery", readdirSync(join(here, "recovery"))[0] ?? "");
+    const desktop = { askForPath: async () => point() };
+    const backups = createBackups({ library, desktop, places, recovery, catalogRevision: "now" });
+    await expect(backups.restore((await backups.preview())?.token)).rejects.toThrow("关闭软件再打开");
     // The machine may lose its power now.
     const killed = join(folder, "killed");
     cpSync(here, killed, { recursive: true });

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { keepAsPoint, type Recovery } from "./backups";
+import { keepAsPoint, type Recovery, WAY_BACK } from "./backups";
 import type { LibraryStore } from "./storage";
 
 const LOOK_MS = 5000;
@@ -32,8 +32,9 @@ export function watchPlace({ library, recovery, tell }: PlaceParts): () => Promi
     if (!library.isDisplaced()) return;
     clearInterval(timer);
     keep().then(
-      () => tell(REPLACED, `${NEXT_START}这里的资料已存为恢复点，关闭时会再存一次，可以在设置的「备份与资料」中取回。`),
-      (error: Error) => tell(REPLACED, `${error.message}\n这里的资料还没有存为恢复点，请先导出个人备份。${NEXT_START}`),
+      () => tell(REPLACED, `${NEXT_START}这里的资料已存为恢复点，此后写下的内容到关闭时才会再存。${WAY_BACK}`),
+      (error: Error) =>
+        tell(REPLACED, `${error.message}\n这里的资料还没有存为恢复点，请先导出个人备份。\n${NEXT_START}`),
     );
   }, LOOK_MS);
 
@@ -66,7 +67,7 @@ export async function keepOthers({ dataFolder, tell }: { dataFolder: string } & 
 }
 
 const othersNote = (name: string): string =>
-  `「${name}」可能是同步文件夹时留下的：两台电脑都写了新内容。它已存为恢复点，可以在设置的「备份与资料」中取回。`;
+  `「${name}」可能是同步文件夹时留下的：两台电脑都写了新内容。它已存为恢复点。${WAY_BACK}`;
 
 const REPLACED = "资料库文件被其他程序换掉或移走了";
-const NEXT_START = "可能是同步文件夹的程序。关闭软件再打开，看到的是现在放在那里的资料。";
+const NEXT_START = "可能是同步文件夹的程序。请关闭软件再打开，看到的是现在放在那里的资料。";
