@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Library } from "../../contract/library";
 import { smallBook, smallLibrary, smallSave } from "../../story/fixtures";
-import { createBackups, createRecovery, readBackup } from "./backups";
+import { createBackups, createRecovery, readBackup, recoveryPoints } from "./backups";
 import { keepOthers, watchPlace } from "./replaced-library";
 import { openLibrary } from "./storage";
 
@@ -20,6 +20,16 @@ afterEach(() => {
 const cover = `data:image/png;base64,${"A".repeat(8000)}`;
 const evening = (text: string): Library => smallLibrary({ books: [smallBook({ cover })], saves: [smallSave([text])] });
 
+/** What the recovery points of a library hold; each has the picture as well. */
+const kept = async (place: string) =>
+  Promise.all(
+    (await recoveryPoints(place)).map(async ({ path }) => {
+      const { library, texts } = await readBackup(path);
+      expect(texts.size).toBe(1);
+      return library.saves[0]?.turns[0]?.text;
+    }),
+  );
+
 test("the evening that a program has put aside under another name can be restored, and is told of once", async () => {
   const library = openLibrary(folder);
   library.save(evening("在火车上写的。"));
@@ -31,9 +41,7 @@ test("the evening that a program has put aside under another name can be restore
     await keepOthers({ dataFolder: folder, tell: (_message, detail) => void told.push(detail) });
   expect(told).toEqual([expect.stringContaining("library (conflicted copy).sqlite")]);
   expect(readdirSync(folder)).toHaveLength(3);
-  const [point, ...others] = readdirSync(join(folder, "recovery"));
-  const kept = await readBackup(join(folder, "recovery", point ?? ""));
-  expect([kept.library.saves[0]?.turns[0]?.text, others]).toEqual(["在火车上写的。", []]);
+  expect(await kept(folder)).toEqual(["在火车上写的。"]);
 });
 
 // Windows lets nobody replace an open file.
@@ -60,26 +68,29 @@ test.skipIf(process.platform === "win32")(
     renameSync(join(here, "arriving"), join(here, "library.sqlite"));
     vi.advanceTimersByTime(60_000);
     await vi.waitFor(() => expect(told).toEqual([expect.stringContaining("换掉")]));
-    library.save(evening("今晚写的。"));
     // What is restored now would be gone after the next start.
-    const point = () => join(here, "recovery", readdirSync(join(here, "recovery"))[0] ?? "");
-    const desktop = { askForPath: async () => point() };
+    const [point = ""] = readdirSync(join(here, "recovery"));
+    const desktop = { askForPath: async () => join(here, "recovery", point) };
     const backups = createBackups({ library, desktop, places, recovery, catalogRevision: "now" });
     await expect(backups.restore((await backups.preview())?.token)).rejects.toThrow("关闭软件再打开");
+
+    library.save(evening("今晚写的。"));
+    vi.advanceTimersByTime(600_000);
+    await vi.waitFor(async () => expect(await kept(here)).toContain("今晚写的。"));
     // The machine may lose its power now.
     const killed = join(folder, "killed");
     cpSync(here, killed, { recursive: true });
+    library.save(evening("最后写的。"));
     await leave();
     library.close();
-
+    expect([await kept(killed), await kept(here)]).toEqual([
+      expect.arrayContaining(["今晚写的。"]),
+      expect.arrayContaining(["最后写的。"]),
+    ]);
     for (const place of [here, killed]) {
       const next = openLibrary(place);
       expect(next.get()).toEqual(evening("在家写的。"));
       next.close();
     }
-    const points = readdirSync(join(here, "recovery"));
-    const kept = await Promise.all(points.map(name => readBackup(join(here, "recovery", name))));
-    expect(kept.map(point => point.library.saves[0]?.turns[0]?.text)).toContain("今晚写的。");
-    expect(kept.every(({ texts }) => texts.size === 1)).toBe(true);
   },
 );

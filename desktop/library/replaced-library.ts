@@ -5,6 +5,8 @@ import { keepAsPoint, type Recovery, WAY_BACK } from "./backups";
 import type { LibraryStore } from "./storage";
 
 const LOOK_MS = 5000;
+/** The machine may lose its power before the last window is closed. */
+const KEEP_MS = 10 * 60_000;
 
 interface PlaceParts {
   library: LibraryStore;
@@ -28,11 +30,12 @@ export function watchPlace({ library, recovery, tell }: PlaceParts): () => Promi
     kept = revision;
   }
 
-  const timer = setInterval(() => {
+  let timer = setInterval(() => {
     if (!library.isDisplaced()) return;
     clearInterval(timer);
+    timer = setInterval(() => void keep().catch(console.warn), KEEP_MS);
     keep().then(
-      () => tell(REPLACED, `${NEXT_START}这里的资料已存为恢复点，此后写下的内容到关闭时才会再存。${WAY_BACK}`),
+      () => tell(REPLACED, `${NEXT_START}这里的资料已存为恢复点，此后每十分钟和关闭时再存一次。${WAY_BACK}`),
       (error: Error) =>
         tell(REPLACED, `${error.message}\n这里的资料还没有存为恢复点，请先导出个人备份。\n${NEXT_START}`),
     );
