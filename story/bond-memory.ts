@@ -85,7 +85,7 @@ function saidBy(name: string, text: string, at?: string): string {
 const LEAST_PART = 70;
 
 /**
- * Of letters that are too old to go along: what the question names and few of the `latest` speak of, with the answers.
+ * Of letters that are too old to go along: what the question names and few letters speak of, with the answers.
  * That a memory or a scene knows it is no reason to leave them out: they may have changed it.
  */
 export function recall(
@@ -95,8 +95,9 @@ export function recall(
   question: string,
   room: number,
 ): string {
-  const few = Math.max(1, latest.length / 4);
-  const terms = [...termsOf(question)].filter(term => latest.filter(({ text }) => text.includes(term)).length <= few);
+  const all = [...older, ...latest];
+  const isRare = (term: string) => all.filter(({ text }) => text.includes(term)).length <= Math.sqrt(all.length);
+  const terms = [...termsOf(question)].filter(isRare);
   const exchanges: BondMessage[][] = [];
   for (const [at, letter] of older.entries())
     if (letter.role === "assistant" && older[at - 1]?.role === "user") exchanges.at(-1)?.push(letter);
