@@ -121,6 +121,7 @@ test("a manuscript is looked through before it is stored, and an administrator p
   const opinion = office.page.getByLabel("审核意见");
   const other = office.page.getByRole("button", { name: "青蛙议会" });
   await other.click();
+  await office.page.locator("h2[dir=auto][translate=no]", { hasText: "青蛙议会" }).waitFor();
   await opinion.fill("第二章还没有写完。");
   // The answer comes when the next work is open.
   const answer = site.hold("POST /ip/reviews/:id");

@@ -45,8 +45,8 @@ function Reviews() {
   const [tab, setTab] = useState<Tab>("ip");
   const [chosen, choose] = useState("");
   // By work: its author may hand in another edition while somebody writes about this one.
-  const written = useWords("reviews", noNotes, wordsIn);
-  const notes = usePart(written, state => state.notes);
+  const opinions = useWords("reviews", noNotes, wordsIn);
+  const notes = usePart(opinions, state => state.notes);
   const queue = useLoaded(async () => {
     const items = await siteApi.list<Review>(paths[tab]);
     return items.filter(one => !isWorld(one) || isInteractiveSource(one.snapshot.app));
@@ -55,7 +55,7 @@ function Reviews() {
   const review = items.find(one => one.revision_id === chosen);
   const note = (review && notes.get(workOf(review))) ?? "";
   const write = (about: Review, text: string) =>
-    change(written, { notes: new Map(written.state.notes).set(workOf(about), text) });
+    change(opinions, { notes: new Map(opinions.state.notes).set(workOf(about), text) });
   const decide = useAction(async (action: ReviewAction) => {
     if (!review) return;
     try {
