@@ -1,6 +1,6 @@
 import type { Bond, BondMemory, BondMessage } from "../contract/library";
-import { inShort, startOf, whatFits } from "./plain-text";
-import { byWorth, termsOf, whatMatters } from "./what-matters";
+import { inShort, piecesOf, startOf, whatFits } from "./plain-text";
+import { byWorth, rareTerms, whatMatters } from "./what-matters";
 
 /** So much of what somebody went through with the player goes with every message, and so much of their letters and world. */
 export const LONGEST_MEMORY = 12_000;
@@ -67,10 +67,6 @@ function notesIn(notes: BondMemory[], asked: string[], room: number): BondMemory
 
 const partsOf = (memory: BondMemory): BondMemory[] => piecesOf(memory.text, 300).map(text => ({ ...memory, text }));
 
-/** What is too long for a small window can still be told in part. */
-const piecesOf = (text: string, most: number): string[] =>
-  text.match(new RegExp(`.{1,${most - 1}}(?:[。！？\\n]|$)|.{1,${most - 1}}，|.{${most}}`, "gsu")) ?? [];
-
 const textOf = ({ text }: Pick<BondMemory, "text">) => text;
 
 /** What the player insists on. */
@@ -95,9 +91,7 @@ export function recall(
   question: string,
   room: number,
 ): string {
-  const all = [...older, ...latest];
-  const isRare = (term: string) => all.filter(({ text }) => text.includes(term)).length <= Math.sqrt(all.length);
-  const terms = [...termsOf(question)].filter(isRare);
+  const terms = [...rareTerms(question, [...older, ...latest], textOf).keys()];
   const exchanges: BondMessage[][] = [];
   for (const [at, letter] of older.entries())
     if (letter.role === "assistant" && older[at - 1]?.role === "user") exchanges.at(-1)?.push(letter);

@@ -106,6 +106,23 @@ test("a summary takes the place of the scenes that it covers", () => {
   expect(told("上岸。", 5)).toMatch(/上岸。\n\n之前完成的事件（可按回合号核对）\n第3回合 码头：等待；灯亮了。$/);
 });
 
+test.each(kinds)("the narrator of %s is told again what an action names of long ago", (_name, changes) => {
+  const fog = "雾很浓。".repeat(40);
+  const scenes = Array.from({ length: 90 }, () => ({ action: "继续往前走", text: `${fog}潮水在退。${fog}` }));
+  scenes[3] = { action: "走到栈桥", text: `${fog}林苇塞给你一把铜钥匙，说是七号仓的。${fog}` };
+  const told = (action: string, turns = 90, options = {}) => {
+    const save = smallSave(scenes.slice(0, turns), { book: smallBook(changes) });
+    return storyMessages(save, action, { memory: 10 }, options).at(-1)?.content;
+  };
+  const action = "把那天给我的铜钥匙拿出来";
+  const scene = /^（.*\n第4回合 码头：走到栈桥；[^第]*铜钥匙，说是七号仓的。[^第]*）\n\n把那天给我的铜钥匙拿出来$/;
+  expect(told(action)).toMatch(scene);
+  expect(told(action, 90, { summary: "上岸。", room: 1000 })).toMatch(scene);
+  expect(told("继续往前走")).toBe("继续往前走");
+  // Here a line tells of each turn.
+  expect(told(action, 60)).toBe(action);
+});
+
 const lore = Array.from("子丑寅卯辰巳午未申酉戌亥", sign => {
   const name = `${sign}时的钟`;
   return { id: sign, name, keywords: ["钟"], text: `${name}在塔上。${"雾很浓。".repeat(100)}` };

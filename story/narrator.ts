@@ -5,12 +5,12 @@ import type { WorkConfig, WorldBookRow } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { identityFiller, notesOnPeople, playerOf } from "./people";
-import { inShort, latestOf, startOf, withoutMiddle } from "./plain-text";
+import { inShort, latestOf, piecesOf, startOf, withoutMiddle } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
 import { siteConfig } from "./site-settings";
-import { whatMatters } from "./what-matters";
+import { rareTerms, whatMatters } from "./what-matters";
 import { availableChoices, latestTurn, nodeAt } from "./world-scene";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
@@ -155,6 +155,8 @@ export function narratorMessages(
   const user = [
     isOrdered ? "" : before.text,
     loreAt("pre"),
+    // Changes with each action. Before the dialogue, it would make a service on this machine read all of that anew.
+    passagesNamed(turns, firstTold, query, room / 4),
     query,
     isOrdered ? "" : after.text,
     loreAt("post"),
@@ -236,12 +238,15 @@ function dialogueOf(
   return { dialogue: dialogue.reverse(), leftOut: 0 };
 }
 
+/** So many turns are told in a line each. */
+const MOST_LINES = 50;
+
 /**
  * The last fifty turns of a part of the story in a line each. Where there is less room, the last of them and what the player's
  * action speaks of. The first action stays: with it players say who they are and why they have come.
  */
 function digestOf(turns: Turn[], start: number, end: number, action: string, room: number): string {
-  const from = Math.max(start, end - 50);
+  const from = Math.max(start, end - MOST_LINES);
   const lines = turns.slice(from, end).map((turn, index) => lineOf(turn, from + index + 1));
   const [, beginning] = start === 0 ? turns.slice(0, end) : [];
   const first = beginning ? lineOf(beginning, 2) : "";
@@ -252,10 +257,38 @@ function digestOf(turns: Turn[], start: number, end: number, action: string, roo
   return lines.filter(line => kept.includes(line) || told.includes(line)).join("\n");
 }
 
-function lineOf({ title, action, text }: Turn, place: number): string {
+function lineOf({ title, action, text }: Turn, place: number, passage = inShort(eventsIn(text))): string {
   // Only the first turn is an opening: of others a player has taken the action out.
-  const told = [inShort(action) || (place === 1 ? "开场" : ""), inShort(eventsIn(text))];
+  const told = [inShort(action) || (place === 1 ? "开场" : ""), passage];
   return `第${place}回合 ${title}：${told.filter(Boolean).join("；")}`;
+}
+
+/** A word of two characters is three terms. Fewer may come together in any passage by chance. */
+const TERMS_OF_A_WORD = 3;
+
+/**
+ * What the story told of things that an action names, word for word, once there are turns of which no line tells: the
+ * passages that know most of them. Where more than three know as much, it isn't clear which are meant.
+ */
+function passagesNamed(turns: Turn[], end: number, action: string, room: number): string {
+  const longest = Math.floor(Math.min(300, room / 2));
+  if (end <= MOST_LINES || longest < 50) return "";
+  // What a player does again and again, such as 继续, names nothing.
+  const scenes = turns.map((turn, at) => ({ turn, at, text: `${turn.action}\n${turn.text}`, known: 0 }));
+  const terms = rareTerms(action, scenes, ({ text }) => text);
+  for (const scene of [...terms.values()].flat()) scene.known++;
+  const named = [...terms.keys()];
+  const passages = scenes
+    .slice(0, end)
+    .filter(({ known }) => known >= TERMS_OF_A_WORD)
+    .flatMap(({ turn, at }) => piecesOf(eventsIn(turn.text), longest).map(text => ({ turn, at, text })))
+    .map(passage => ({ ...passage, known: named.filter(term => passage.text.includes(term)).length }));
+  const [, , , fourth = 0] = passages.map(({ known }) => known).sort((one, other) => other - one);
+  const lines = passages
+    .filter(({ known }) => known >= TERMS_OF_A_WORD && known > fourth)
+    .map(({ turn, at, text }) => lineOf(turn, at + 1, text.trim()));
+  const told = whatMatters(lines, [named.join("，")], room, String).join("\n");
+  return told && `（行动里说到的，以前是这样写的，后来可能又变了：\n${told}）`;
 }
 
 /** What the author wrote down of the world, under a name or without one. */

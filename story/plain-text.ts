@@ -119,6 +119,10 @@ export const latestOf = (text: string, room: number): string => (text.length > r
 export const withoutMiddle = (text: string, most: number, start: number, end = start): string =>
   text.length > most ? `${startOf(text, start)}…${endOf(text, end)}` : text;
 
+/** What is too long for a small window can still be told in part. */
+export const piecesOf = (text: string, most: number): string[] =>
+  text.match(new RegExp(`.{1,${most - 1}}(?:[。！？\\n]|$)|.{1,${most - 1}}，|.{${most}}`, "gsu")) ?? [];
+
 /** As many of these as have room together, the first before the others. */
 export const whatFits = <One>(all: One[], room: number, textOf: (one: One) => string): One[] =>
   all.filter(one => {

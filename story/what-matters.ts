@@ -14,6 +14,17 @@ const TERM =
 export const termsOf = (text: string): Set<string> =>
   new Set(Array.from(endOf(text, LONGEST_QUESTION).matchAll(TERM), ([, ...found]) => found.filter(Boolean)).flat());
 
+/** What a question names and few of all these know, with those who do. */
+export function rareTerms<One>(question: string, all: One[], textOf: (one: One) => string): Map<string, One[]> {
+  const rare = new Map<string, One[]>();
+  for (const term of termsOf(question)) {
+    const known: One[] = [];
+    if (all.every(one => !textOf(one).includes(term) || known.push(one) <= Math.sqrt(all.length)))
+      rare.set(term, known);
+  }
+  return rare;
+}
+
 /**
  * All of these by what they are worth to somebody who is asked something, with what was said just before it: what has to do
  * with it, and what is new. A term that only one knows counts as much as being the newest, and one that two know as much as
