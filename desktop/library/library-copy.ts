@@ -18,7 +18,13 @@ export function copyLibrary(from: string | Database, target: string): Promise<vo
     if (typeof from !== "string") from.prepare("VACUUM library INTO ?").run(to);
     const workerData = { from: typeof from === "string" ? from : null, to };
     const worker = new Worker(new URL("./library-copier.js", import.meta.url), { workerData });
-    await new Promise((done, failed) => worker.once("error", failed).once("exit", done));
+    let failure: unknown;
+    worker.once("error", error => {
+      failure = error;
+    });
+    // Until then a thread that has failed holds the library open.
+    await new Promise(done => worker.once("exit", done));
+    if (failure) throw failure;
   });
 }
 
