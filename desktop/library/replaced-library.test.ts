@@ -1,10 +1,11 @@
-import { copyFileSync, cpSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, cpSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Library } from "../../contract/library";
 import { smallBook, smallLibrary, smallSave } from "../../story/fixtures";
 import { createBackups, createRecovery, readBackup, recoveryPoints } from "./backups";
+import { openOrSetAside } from "./lost-library";
 import { keepOthers, watchPlace } from "./replaced-library";
 import { openLibrary } from "./storage";
 
@@ -88,9 +89,26 @@ test.skipIf(process.platform === "win32")(
       expect.arrayContaining(["最后写的。"]),
     ]);
     for (const place of [here, killed]) {
-      const next = openLibrary(place);
+      const { library: next } = await openOrSetAside(place);
       expect(next.get()).toEqual(evening("在家写的。"));
       next.close();
     }
   },
 );
+
+test.skipIf(process.platform === "win32")("a file that was away for a moment loses nothing in a crash", async () => {
+  const library = openLibrary(folder);
+  library.save(evening("今晚写的。"));
+  const [path, away] = [join(folder, "library.sqlite"), join(folder, "away")];
+  renameSync(path, away);
+  expect(library.isDisplaced()).toBe(true);
+  renameSync(away, path);
+  library.save(evening("最后写的。"));
+  const killed = join(folder, "killed");
+  mkdirSync(killed);
+  for (const name of ["library.sqlite", "library.sqlite-wal"]) copyFileSync(join(folder, name), join(killed, name));
+  library.close();
+  const { library: next, lastWrites } = await openOrSetAside(killed);
+  expect([next.get(), lastWrites]).toEqual([evening("最后写的。"), null]);
+  next.close();
+});

@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { closeSync, openSync, readSync, statSync } from "node:fs";
+import { closeSync, openSync, readSync, renameSync, statSync } from "node:fs";
 import { DatabaseSync } from "@photostructure/sqlite";
 
 export type Database = InstanceType<typeof DatabaseSync>;
@@ -49,7 +49,7 @@ export function nextNumber(database: Database): number {
 
 /**
  * After a crash the log beside a library holds its last writes. When another computer's library has taken its place since,
- * they would undo what was written there. To be asked before the library is opened.
+ * they would undo what was written there. To be asked while nobody here has the library open.
  */
 export function hasForeignLog(path: string): boolean {
   if (!statSync(`${path}-wal`, { throwIfNoEntry: false })?.size) return false;
@@ -62,6 +62,10 @@ export function hasForeignLog(path: string): boolean {
   closeDatabase(database);
   return ![number & HALF, number >>> 16].includes(bytes.readInt32BE() & HALF);
 }
+
+/** Takes a foreign log away from the library. It stays in the folder, under a name that tells the time. */
+export const setLogAside = (path: string): void =>
+  renameSync(`${path}-wal`, `${path}-wal-${new Date().toISOString().replace(/[:.]/g, "-")}`);
 
 /**
  * A connection's own file stays open until the last of its statements has been collected, and Windows moves no open file.

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
 import { cloneTree } from "../../contract/clone-tree";
@@ -24,6 +24,7 @@ import {
   closedOnFailure,
   DamagedLibrary,
   type Database,
+  hasForeignLog,
   inTransaction,
   inWords,
   isIntact,
@@ -31,6 +32,7 @@ import {
   openDatabase,
   openSnapshot,
   readNumber,
+  setLogAside,
   tryWriting,
 } from "./storage-database";
 import { acceptRows, compareRows, readRows, type StoredLibrary, writeRows } from "./storage-rows";
@@ -140,8 +142,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
   const texts = openTexts(database);
   const stored = readStored(database, texts);
   const number = nextNumber(database);
-  const log = `${path}-wal`;
-  const [file, fileOfLog] = [identityOf(path), identityOf(log)];
+  const file = identityOf(path);
   /** Names the stored library, so that a page can say what its change is about. */
   let revision: string = randomUUID();
   let isReplacing = false;
@@ -227,10 +228,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
 
   function isDisplaced(): boolean {
     try {
-      if (identityOf(path) === file) return false;
-      // A start would take it for the log of the file that has come.
-      if (identityOf(log) === fileOfLog) rmSync(log, { force: true });
-      return true;
+      return identityOf(path) !== file;
     } catch {
       // The disk doesn't answer.
       return false;
@@ -360,9 +358,15 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     replace,
     ...openSecrets(database, use),
     close() {
-      // Takes the log of a displaced library away.
-      isDisplaced();
+      const wasDisplaced = isDisplaced();
       closeDatabase(database);
+      try {
+        // What it holds has become a recovery point, and the next start would find it beside the file that has come.
+        if (wasDisplaced && hasForeignLog(path)) setLogAside(path);
+      } catch (error) {
+        // No file has come yet.
+        console.warn(error);
+      }
     },
   };
 }
