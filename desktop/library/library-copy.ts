@@ -5,7 +5,7 @@ import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { Worker } from "node:worker_threads";
 import { atomicMake } from "../atomic-write";
-import { type Database, DISK_IS_FULL } from "./storage-database";
+import { type Database, DISK_IS_FULL, FIRST_BYTES } from "./storage-database";
 
 /**
  * Writes the library file once more, without the keys, under another name. A thread does it: each gigabyte takes seconds.
@@ -27,8 +27,6 @@ export function copyLibrary(from: string | Database, target: string): Promise<vo
     if (failure) throw failure;
   });
 }
-
-const FIRST_BYTES = "SQLite format 3\0";
 
 /** Tells such a copy from a backup file, which has the same kind of name. */
 export async function isLibraryCopy(path: string): Promise<boolean> {

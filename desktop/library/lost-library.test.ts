@@ -127,6 +127,16 @@ test("what a killed run has left in its log doesn't undo the library that was co
   expect(await start(0)).toEqual({ asked: [], told: [], titles: ["潮声"] });
 });
 
+test("the log makes a library whole whose first page was half written when the power failed", async () => {
+  const killed = openLibrary(folder);
+  killed.save(library("灯塔"));
+  const [file, log] = [readFileSync(path), readFileSync(`${path}-wal`)];
+  killed.close();
+  writeFileSync(path, file.fill(255, 0, 512));
+  writeFileSync(`${path}-wal`, log);
+  expect(await start(0)).toEqual({ asked: [], told: [], titles: ["灯塔"] });
+});
+
 test.each([
   ["that no start has seen", 0],
   ["of a known library, at the second start", 1],

@@ -26,6 +26,8 @@ export function openDatabase(path: string): Database {
   });
 }
 
+/** What every library file begins with. */
+export const FIRST_BYTES = "SQLite format 3\0";
 /** Where the file itself holds the number. */
 const NUMBER_AT = 68;
 const HALF = 0xffff;
@@ -53,14 +55,16 @@ export function nextNumber(database: Database): number {
  */
 export function hasForeignLog(path: string): boolean {
   if (!statSync(`${path}-wal`, { throwIfNoEntry: false })?.size) return false;
-  const bytes = Buffer.alloc(4);
+  const bytes = Buffer.alloc(NUMBER_AT + 4);
   const file = openSync(path, "r");
-  readSync(file, bytes, 0, bytes.length, NUMBER_AT);
+  readSync(file, bytes);
   closeSync(file);
+  // Where the power has failed while the log was written into the file, only the log makes it whole again.
+  if (!bytes.toString("latin1").startsWith(FIRST_BYTES)) return false;
   const database = openSnapshot(path);
   const number = readNumber(database, "application_id");
   closeDatabase(database);
-  return ![number & HALF, number >>> 16].includes(bytes.readInt32BE() & HALF);
+  return ![number & HALF, number >>> 16].includes(bytes.readInt32BE(NUMBER_AT) & HALF);
 }
 
 /** Takes a foreign log away from the library. It stays in the folder, under a name that tells the time. */
