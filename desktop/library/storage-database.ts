@@ -38,23 +38,20 @@ const HALF = 0xffff;
  */
 export function nextNumber(database: Database): number {
   const former = readNumber(database, "application_id");
-  try {
-    // The file must have the former number when the log gets the next. Others who read it may keep it from that.
-    const { busy } = database.prepare("PRAGMA library.wal_checkpoint(TRUNCATE)").get();
-    return busy ? former : (former << 16) | randomInt(1, HALF + 1);
-  } catch (error) {
-    // A file that can't be written can still be read.
-    console.warn(error);
-    return former;
-  }
+  // A link may lead to the file, and its log lies beside the file itself.
+  const { file } = database.prepare("SELECT file FROM pragma_database_list WHERE name = 'library'").get();
+  // The file must have the former number when the log gets the next. Beside a log that holds something it may lack it.
+  return former && sizeOfLog(file) ? former : (former << 16) | randomInt(1, HALF + 1);
 }
+
+const sizeOfLog = (path: string): number => statSync(`${path}-wal`, { throwIfNoEntry: false })?.size ?? 0;
 
 /**
  * After a crash the log beside a library holds its last writes. When another computer's library has taken its place since,
  * they would undo what was written there. To be asked while nobody here has the library open.
  */
 export function hasForeignLog(path: string): boolean {
-  if (!statSync(`${path}-wal`, { throwIfNoEntry: false })?.size) return false;
+  if (!sizeOfLog(path)) return false;
   const bytes = Buffer.alloc(NUMBER_AT + 4);
   const file = openSync(path, "r");
   readSync(file, bytes);
