@@ -185,7 +185,7 @@ function switchOffSchedules({ office, bonds }: Library): void {
   for (const { mail } of bonds) if (isRecord(mail)) mail.enabled = false;
 }
 
-const pointName = (reason: Reason, time: Date): string =>
+const pointName = (reason: Reason | "另存", time: Date): string =>
   `${reason}-${time.toISOString().replace(/[:.]/g, "-")}.ltbackup`;
 
 /**
@@ -194,7 +194,8 @@ const pointName = (reason: Reason, time: Date): string =>
  */
 export async function keepAsPoint(path: string, dataFolder: string, time = new Date()): Promise<boolean> {
   const folder = join(dataFolder, "recovery");
-  const point = join(folder, pointName("恢复前", time));
+  // Later points remove older ones of their own reason, and nothing else may hold this library any more.
+  const point = join(folder, pointName("另存", time));
   if (existsSync(point)) return false;
   await mkdir(folder, { recursive: true });
   await copyLibrary(path, point);

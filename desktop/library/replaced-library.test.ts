@@ -1,4 +1,14 @@
-import { copyFileSync, cpSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -35,14 +45,25 @@ test("the evening that a program has put aside under another name can be restore
   const library = openLibrary(folder);
   library.save(evening("在火车上写的。"));
   library.close();
-  renameSync(join(folder, "library.sqlite"), join(folder, "library (conflicted copy).sqlite"));
+  const other = join(folder, "library (conflicted copy).sqlite");
+  renameSync(join(folder, "library.sqlite"), other);
+  utimesSync(other, 1e9, 1e9);
   writeFileSync(join(folder, "library-2026-12-24T20-15-00-000Z.sqlite"), "set aside here");
   const told: string[] = [];
-  for (let start = 0; start < 2; start++)
-    await keepOthers({ dataFolder: folder, tell: (_message, detail) => void told.push(detail) });
-  expect(told).toEqual([expect.stringContaining("library (conflicted copy).sqlite")]);
+  const look = () => keepOthers({ dataFolder: folder, tell: (_message, detail) => void told.push(detail) });
+  await look();
+  await look();
   expect(readdirSync(folder)).toHaveLength(3);
   expect(await kept(folder)).toEqual(["在火车上写的。"]);
+
+  const next = openLibrary(folder);
+  next.save(evening("在家写的。"));
+  const recovery = createRecovery({ appRoot: folder, dataFolder: folder }, 1000);
+  for (let restore = 0; restore < 3; restore++) await next.freeze(stored => recovery("恢复前", stored));
+  next.close();
+  await look();
+  expect(told).toEqual([expect.stringContaining("library (conflicted copy).sqlite")]);
+  expect(await kept(folder)).toContain("在火车上写的。");
 });
 
 // Windows lets nobody replace an open file.
