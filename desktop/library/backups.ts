@@ -198,6 +198,7 @@ export async function keepAsPoint(path: string, dataFolder: string, time = new D
   const point = join(folder, pointName("另存", time));
   if (existsSync(point)) return false;
   await mkdir(folder, { recursive: true });
+  await removeRemains(folder, REMAINS);
   await copyLibrary(path, point);
   await utimes(point, time, time);
   try {

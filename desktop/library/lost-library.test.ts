@@ -127,6 +127,67 @@ test("what a killed run has left in its log doesn't undo the library that was co
   expect(await start(0)).toEqual({ asked: [], told: [], titles: ["潮声"] });
 });
 
+/** Ends a run as a kill does: what it has written last lies only in the log. */
+function kill(store: LibraryStore): void {
+  const [file, log] = [readFileSync(path), readFileSync(`${path}-wal`)];
+  store.close();
+  writeFileSync(path, file);
+  writeFileSync(`${path}-wal`, log);
+}
+
+const lastWrites: [what: string, write: (store: LibraryStore) => void, told: string][] = [
+  ["an evening, after a crash before which both were one", store => store.save(library("灯塔")), "已存为恢复点"],
+  ["only a key", store => store.setSecret("mine", "k-2"), "可能没有保住"],
+];
+test.each(lastWrites)("a log is known for that of another library when it holds %s", async (_what, write, fate) => {
+  const begun = openLibrary(folder);
+  begun.setSecret("mine", "k-1");
+  begun.save(library("雾港"));
+  kill(begun);
+  const away = join(folder, "away");
+  mkdirSync(away);
+  for (const name of ["library.sqlite", "library.sqlite-wal"]) copyFileSync(join(folder, name), join(away, name));
+  const traveller = openLibrary(away);
+  traveller.save(library("潮声".repeat(5000)));
+  traveller.close();
+
+  const killed = openLibrary(folder);
+  write(killed);
+  kill(killed);
+  copyFileSync(join(away, "library.sqlite"), path);
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  expect(await start(0)).toEqual({ asked: [], told: [expect.stringContaining(fate)], titles: ["潮声".repeat(5000)] });
+  warn.mockRestore();
+});
+
+test("an older copy that is put back beside a log isn't mixed with what has been written since", async () => {
+  const store = openLibrary(folder);
+  store.save(library("雾港"));
+  store.close();
+  const copy = readFileSync(path);
+  const killed = openLibrary(folder);
+  // So much that the database begins its log anew.
+  const cover = `data:image/png;base64,${"A".repeat(6_000_000)}`;
+  killed.save(smallLibrary({ books: [smallBook({ cover })], settings: { siteCatalogRevision: "now" } }));
+  killed.save(library("灯塔"));
+  kill(killed);
+  writeFileSync(path, copy);
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  expect(await start(0)).toMatchObject({ asked: [], told: [expect.any(String)], titles: ["雾港"] });
+  warn.mockRestore();
+});
+
+test("a library that was put elsewhere after a crash has its last writes when it comes back", async () => {
+  const killed = openLibrary(folder);
+  killed.save(library("灯塔"));
+  kill(killed);
+  const elsewhere = join(folder, "elsewhere");
+  renameSync(path, elsewhere);
+  await expect(start(0)).rejects.toThrow("放回去再启动");
+  renameSync(elsewhere, path);
+  expect(await start(0)).toEqual({ asked: [], told: [], titles: ["灯塔"] });
+});
+
 test("the log makes a library whole whose first page was half written when the power failed", async () => {
   const killed = openLibrary(folder);
   killed.save(library("灯塔"));

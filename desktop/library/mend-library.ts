@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isLongText, isReference, REFERENCE, replaceTexts } from "../../contract/long-texts";
@@ -6,10 +6,9 @@ import { moveFile } from "../atomic-write";
 import { sha256 } from "../sha256";
 import { readBackup, recoveryPoints } from "./backups";
 import { type FrozenLibrary, type LibraryStore, type NewLibrary, openLibrary } from "./storage";
-import { DamagedLibrary, DISK_IS_FULL } from "./storage-database";
+import { DamagedLibrary, DISK_IS_FULL, hasLog, setLogAside } from "./storage-database";
 
 const FILE = "library.sqlite";
-const LOG = `${FILE}-wal`;
 
 /** Moves the library's file out of the way. It stays in the folder, under the name that comes back, which tells the time. */
 export async function setAside(dataFolder: string): Promise<string> {
@@ -47,7 +46,7 @@ export async function putInPlace(dataFolder: string): Promise<void> {
   if (existsSync(from)) {
     if (existsSync(to)) return;
     // The old file's log would be taken for that of the new one.
-    await rm(join(dataFolder, LOG), { force: true });
+    if (hasLog(to)) setLogAside(to);
     await move(from, to);
   }
   await remove(folder);
@@ -117,7 +116,7 @@ export function mendable(opened: LibraryStore, dataFolder: string): MendableLibr
         fresh.close();
       }
       // What had no room outside its log would be missing.
-      if (statSync(join(folder, LOG), { throwIfNoEntry: false })?.size) throw new Error(DISK_IS_FULL);
+      if (hasLog(join(folder, FILE))) throw new Error(DISK_IS_FULL);
       writeFileSync(join(folder, WHOLE), "");
       open().close();
       try {

@@ -1,6 +1,7 @@
 import { randomInt } from "node:crypto";
 import { closeSync, openSync, readSync, renameSync, statSync } from "node:fs";
 import { DatabaseSync } from "@photostructure/sqlite";
+import { keptBeside } from "../../contract/kept-beside";
 
 export type Database = InstanceType<typeof DatabaseSync>;
 
@@ -32,26 +33,28 @@ export const FIRST_BYTES = "SQLite format 3\0";
 const NUMBER_AT = 68;
 const HALF = 0xffff;
 
-/**
- * The number that the writes of one opening give the file: half of it is new, and half is that of the opening before. The
- * log has it first, so that a start can tell whether a log that was left belongs to the file.
- */
-export function nextNumber(database: Database): number {
-  const former = readNumber(database, "application_id");
-  // A link may lead to the file, and its log lies beside the file itself.
-  const { file } = database.prepare("SELECT file FROM pragma_database_list WHERE name = 'library'").get();
-  // The file must have the former number when the log gets the next. Beside a log that holds something it may lack it.
-  return former && sizeOfLog(file) ? former : (former << 16) | randomInt(1, HALF + 1);
-}
+/** The number that an opening has found. */
+const foundBy = keptBeside((database: Database) => readNumber(database, "application_id"));
 
-const sizeOfLog = (path: string): number => statSync(`${path}-wal`, { throwIfNoEntry: false })?.size ?? 0;
+/**
+ * The number that a log gives the file: half of it is new, and half is that of the log before. So a start can tell whether
+ * a log that was left belongs to the file, which has the one or the other.
+ */
+function numberOfLog(database: Database): number {
+  const number = readNumber(database, "application_id");
+  // What a crash has left may lie beside a copy of the library too. It goes into the file before anything is added.
+  const mode = number === foundBy(database) ? "PASSIVE" : "NOOP";
+  const { busy, log, checkpointed } = database.prepare(`PRAGMA library.wal_checkpoint(${mode})`).get();
+  // Once the file holds all of it, the next write begins the log anew.
+  return busy || log !== checkpointed ? number : (number << 16) | randomInt(1, HALF + 1);
+}
 
 /**
  * After a crash the log beside a library holds its last writes. When another computer's library has taken its place since,
  * they would undo what was written there. To be asked while nobody here has the library open.
  */
 export function hasForeignLog(path: string): boolean {
-  if (!sizeOfLog(path)) return false;
+  if (!hasLog(path)) return false;
   const bytes = Buffer.alloc(NUMBER_AT + 4);
   const file = openSync(path, "r");
   readSync(file, bytes);
@@ -63,6 +66,13 @@ export function hasForeignLog(path: string): boolean {
   closeDatabase(database);
   return ![number & HALF, number >>> 16].includes(bytes.readInt32BE(NUMBER_AT) & HALF);
 }
+
+const sizeOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+
+export const hasLog = (path: string): boolean => sizeOf(`${path}-wal`) > 0;
+
+/** The database would delete such a log, and who puts the library back would miss all that it holds. */
+export const hasOnlyLog = (path: string): boolean => hasLog(path) && !sizeOf(path);
 
 /** Takes a foreign log away from the library. It stays in the folder, under a name that tells the time. */
 export const setLogAside = (path: string): void =>
@@ -110,11 +120,18 @@ export function openSnapshot(path: string): Database {
   });
 }
 
-export function inTransaction(database: Database, work: () => void): void {
+/** Runs a write, which may be a part of a larger one. */
+export function inTransaction(database: Database, work: () => unknown): void {
+  if (database.isTransaction) {
+    work();
+    return;
+  }
+  const number = numberOfLog(database);
   database.exec("BEGIN IMMEDIATE");
   try {
     work();
-    database.exec("COMMIT");
+    // Without its first page, the log of a small write would be taken for that of any library.
+    database.exec(`PRAGMA library.application_id = ${number}; COMMIT`);
   } catch (error) {
     // Some failures, such as a full disk, have rolled back already.
     if (database.isTransaction) database.exec("ROLLBACK");

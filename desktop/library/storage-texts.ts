@@ -2,7 +2,7 @@ import { isAscii, isUtf8, transcode } from "node:buffer";
 import { statfsSync } from "node:fs";
 import { readDataAddress } from "../../contract/data-address";
 import { MISSING_TEXT } from "../../contract/long-texts";
-import { type Database, DISK_IS_FULL, readNumber } from "./storage-database";
+import { type Database, DISK_IS_FULL, inTransaction, readNumber } from "./storage-database";
 
 /** Long texts, each once, under their SHA-256. */
 export interface TextTable {
@@ -36,11 +36,11 @@ export function openTexts(database: Database): TextTable {
     read: name => textIn(select(name)),
     add(name, text) {
       // A text of its own would end at its first zero.
-      insert.run(name, Buffer.from(text));
+      inTransaction(database, () => insert.run(name, Buffer.from(text)));
       names.add(name);
     },
     drop(name) {
-      remove.run(name);
+      inTransaction(database, () => remove.run(name));
       names.delete(name);
     },
     refresh,

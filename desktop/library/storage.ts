@@ -25,10 +25,10 @@ import {
   DamagedLibrary,
   type Database,
   hasForeignLog,
+  hasOnlyLog,
   inTransaction,
   inWords,
   isIntact,
-  nextNumber,
   openDatabase,
   openSnapshot,
   readNumber,
@@ -127,6 +127,7 @@ const WITH_PARTS = 2;
 export function openLibrary(folder: string): LibraryStore {
   mkdirSync(folder, { recursive: true });
   const path = join(folder, "library.sqlite");
+  if (hasOnlyLog(path)) throw new Error(onlyLogNote(path));
   try {
     const database = openDatabase(path);
     return closedOnFailure(database, () => readOrRefuse(() => createStore(folder, path, database)));
@@ -138,10 +139,12 @@ export function openLibrary(folder: string): LibraryStore {
   }
 }
 
+const onlyLogNote = (path: string): string =>
+  `资料库文件不在原处：${path}。旁边的 library.sqlite-wal 里还有最后写下的内容，请把资料库文件放回去再启动。找不回来时，把 library.sqlite-wal 移到别处再启动，就能从恢复点或个人备份恢复。`;
+
 function createStore(folder: string, path: string, database: Database): LibraryStore {
   const texts = openTexts(database);
   const stored = readStored(database, texts);
-  const number = nextNumber(database);
   const file = identityOf(path);
   /** Names the stored library, so that a page can say what its change is about. */
   let revision: string = randomUUID();
@@ -173,7 +176,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       inTransaction(database, () => {
         for (const [name, text] of added) addText(name, text);
         writeRows(database, changes);
-        database.exec(`PRAGMA library.user_version = ${WITH_PARTS}; PRAGMA library.application_id = ${number}`);
+        database.exec(`PRAGMA library.user_version = ${WITH_PARTS}`);
       });
     } catch (cause) {
       texts.refresh();
@@ -361,10 +364,9 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       const wasDisplaced = isDisplaced();
       closeDatabase(database);
       try {
-        // What it holds has become a recovery point, and the next start would find it beside the file that has come.
-        if (wasDisplaced && hasForeignLog(path)) setLogAside(path);
+        // What it holds has become a recovery point, and the next start would find it without its library.
+        if (wasDisplaced && (hasOnlyLog(path) || hasForeignLog(path))) setLogAside(path);
       } catch (error) {
-        // No file has come yet.
         console.warn(error);
       }
     },
@@ -430,7 +432,8 @@ function openSecrets(database: Database, use: <Result>(work: () => Result) => Re
       }
     },
     secret: (id: string): string | null => use(() => select.get(id)?.v ?? null),
-    setSecret: (id: string, value: string): void => void use(() => (value ? put.run(id, value) : drop.run(id))),
+    setSecret: (id: string, value: string): void =>
+      use(() => inTransaction(database, () => (value ? put.run(id, value) : drop.run(id)))),
   };
 }
 
