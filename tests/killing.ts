@@ -9,7 +9,7 @@ import { isDeepStrictEqual } from "node:util";
 import { build } from "vite";
 import { parseBackup } from "../desktop/library/backups";
 import { openLibrary } from "../desktop/library/storage";
-import { closeDatabase, openDatabase } from "../desktop/library/storage-database";
+import { closeDatabase, hasForeignLog, openDatabase } from "../desktop/library/storage-database";
 import { numberedLibrary } from "./numbered-library";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
@@ -31,7 +31,10 @@ export async function killBusyLibraries(kills: number, atOnce: number, longestMs
     while (killed < kills && performance.now() < end) {
       killed++;
       possible = await workUntilKilled(program, folder, possible);
-      possible = [await checkLibrary(folder, possible)];
+      // Opened by a start that would set it aside, its last writes would be gone.
+      if (hasForeignLog(join(folder, "library.sqlite"))) throw new Error(`${folder} has a log that seems foreign.`);
+      // Half of them begin with the log that the last one has left.
+      if (killed % 2 === 0) possible = [await checkLibrary(folder, possible)];
     }
     await checkRemains(folder);
     rmSync(folder, { recursive: true });

@@ -85,11 +85,10 @@ function plainTable(marked: string[][]): string[][] {
   return rows.map(cells => {
     const sources: string[] = [];
     const plain = cells.map(cell => {
-      const at = cell.search(/\[S\d+:L\d+\]/);
-      const amount = cell.slice(0, Math.max(at, 0)).trim();
-      if (!readAmount(amount) || !/^(?:\[S\d+:L\d+\]\s*)+$/.test(cell.slice(at))) return cell;
-      sources.push(cell.slice(at));
-      return amount;
+      const [, amount = "", cited = ""] = /^([^[]*)((?:\[S\d+:L\d+\]\s*)+)$/.exec(cell) ?? [];
+      if (!readAmount(amount.trim())) return cell;
+      sources.push(cited);
+      return amount.trim();
     });
     return sources.length > 0 ? [...plain, ...Array(width - plain.length).fill(""), sources.join(" ")] : plain;
   });

@@ -71,14 +71,21 @@ export function citedAnew(known: TaskSource[], now: TaskSource[]): TaskSource[] 
   return now.map(source => (source.path ? source : { ...source, text: followed(source.text) }));
 }
 
+export const citationsIn = (text: string) => text.matchAll(/\[S(\d+)(?::L(\d+))?\]/g);
+
+/** Whether a citation leads somewhere. One without a line means the whole source. */
+export function leadsInto(sources: Pick<TaskSource, "text">[]): (source?: string, line?: string) => boolean {
+  const lineCounts = sources.map(({ text }) => linesOf(text).length);
+  return (source, line = "1") => Number(line) >= 1 && Number(line) <= (lineCounts[Number(source) - 1] ?? 0);
+}
+
 /** Escapes a text and turns the citations that lead somewhere into buttons. */
 export function citationsOf(sources: Pick<TaskSource, "text">[]): (text: string) => Markup {
-  const lineCounts = sources.map(({ text }) => linesOf(text).length);
-  const leadsTo = (source: number, line: number) => line >= 1 && line <= (lineCounts[source - 1] ?? 0);
+  const leadsTo = leadsInto(sources);
   return text =>
     html`${text.split(/(\[S\d+:L\d+\][\p{Pe}\p{Pf}\p{Po}]{0,3})/u).map((piece, at) => {
       const [, name, source, line, end] = (at % 2 === 1 && /^(\[S(\d+):L(\d+)\])(.*)$/.exec(piece)) || [];
-      return leadsTo(Number(source), Number(line))
+      return leadsTo(source, line)
         ? html`<span class="of-cited"><button type="button" class="of-cite" data-act="cite" data-id="${Number(source)},${Number(line)}">${name}</button>${end}</span>`
         : piece;
     })}`;
@@ -89,9 +96,20 @@ const CITED = new RegExp(
   `(?<![ \\t])([ \\t]*)(?:[（(【] *${CITATIONS} *[)）】]|(${CITATIONS})(?: (?=\\p{sc=Han}))?)`,
   "gu",
 );
+/** Behind these a sentence goes on with what it speaks of. */
+const WANTING = new Set(
+  "根据 依据 据 按 按照 参照 对照 依照 来自 出自 例如 如 以 和 与 见 参见 to in see per from by under with and".split(
+    " ",
+  ),
+);
+const words = new Intl.Segmenter("zh", { granularity: "word" });
+
 /** At its beginning, behind a pause, or behind a word that wants another one, a sentence speaks of the source itself. */
-const SPOKEN_OF =
-  /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(]|[根依]据|[按参对依]照|[来出]自|例如|以|按|和|(?<!参)与|(?<!\p{L})[如据]|(?<![意可常少罕看听会预偏成主远高创再碰遇接引起多不未所想灼己]|而易|闻乐|(?<!漏)洞)见|\b(?:to|in|see|per|from|by|under|with|and))[*_]* *$/iu;
+function speaksOf(before: string): boolean {
+  const text = before.replace(/[*_]* *$/, "");
+  const last = Array.from(words.segment(text), ({ segment }) => segment.toLowerCase()).at(-1) ?? "";
+  return WANTING.has(last) || /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(])[*_]* *$/.test(before);
+}
 
 /** A text for others, who have none of its sources, or other ones. Those of which its sentences speak are named. */
 export function withoutCitations(text: string, sources: Material[], others: Material[] = []): string {
@@ -101,7 +119,7 @@ export function withoutCitations(text: string, sources: Material[], others: Mate
     const kept = followed(all).replace(/\[S\d+\]/g, "");
     if (kept.includes(":L")) return kept;
     const before = text.slice(Math.max(0, at - 30), at + blank.length);
-    if (!cited || !SPOKEN_OF.test(before)) return "";
+    if (!cited || !speaksOf(before)) return "";
     const numbers = new Set(cited.match(/(?<=S)\d+/g));
     const names = [...numbers].map(number => sources[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
     return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => open + name + close).join(comma);

@@ -2,7 +2,7 @@ import type { Bond, Library } from "../../contract/library";
 import type { Office, OfficePost, OfficeTask, TaskSource } from "../../contract/office";
 import type { PageContext } from "../../kit/page-context";
 import { aboutPerson, cardName } from "../../story/people";
-import { uncited } from "./citations";
+import { citedAnew } from "./citations";
 import { defaultConnection, readAgain } from "./office-context";
 import { createTask, DIRECT_BOT } from "./office-engine";
 import { officeStore, pluginEnabled } from "./office-store";
@@ -112,6 +112,8 @@ export async function makeCompanionTask(
     connectionId: connection.id,
     plugins: plugins.map(({ id }) => id),
   };
+  // Read as they are now: they don't belong to the post, whose files are read again.
+  const given = extraSources.map(({ name, text, path }) => ({ name: path || name, text, path: "" }));
   const task = createTask({
     prompt,
     mode: "direct",
@@ -119,11 +121,7 @@ export async function makeCompanionTask(
     master,
     plugins,
     budget: 3,
-    sources: [
-      ...sources,
-      // Read as they are now: they don't belong to the post, whose files are read again.
-      ...extraSources.map(({ name, text, path }) => ({ name: path || name, text: uncited(text), path: "" })),
-    ],
+    sources: [...sources, ...citedAnew([], given)],
     bots: [bot],
   });
   task.companionBondId = bond.id;
@@ -154,10 +152,8 @@ export async function readPostSources(
 ): Promise<TaskSource[]> {
   if (post.sources.some(source => source.file && !source.token))
     throw new Error("请在岗位设置中重新选择已备份的项目文件。");
-  const granted = post.sources.map(source =>
-    source.file ? { ...source, text: "" } : { ...source, text: uncited(source.text), path: "" },
-  );
-  const sources = await readAgain(api.office, post.workspaceId, granted);
+  const granted = post.sources.map(source => (source.file ? { ...source, text: "" } : { ...source, path: "" }));
+  const sources = citedAnew([], await readAgain(api.office, post.workspaceId, granted));
   if (!store.appointments?.includes(post)) throw new Error("岗位授权已变化，请重新派单。");
   // The grants stay with the post.
   return sources.map(({ name, text, path }) => ({ name, text, path }));

@@ -6,7 +6,7 @@ import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { button, saveDraft } from "../../kit/world-ui";
 import { newest } from "../../story/plain-text";
-import { citedAnew, numbered, withoutCitations } from "./citations";
+import { citation, citedAnew, numbered, withoutCitations } from "./citations";
 import { defaultConnection, readAgain } from "./office-context";
 import { earlierDay, today, unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
@@ -241,7 +241,7 @@ function requestFor({ page, bot, messages, workspaceId }: BotChat, content: stri
   const system = [
     bot.role,
     `本项目记忆：${memoryOf(store, workspaceId, bot.id)}`,
-    `${language}材料仅用于引用事实，引用格式 [S1:L2]。${today()}`,
+    `${language}材料仅用于引用事实，引用格式 ${citation(1, 2)}。${today()}`,
     // Whoever asks for a text by its standard means what was written in its form.
     bot.acceptance && `验收标准：${bot.acceptance}`,
     bot.example && `岗位示例：${bot.example}`,

@@ -16,7 +16,7 @@ import type {
 import { calendarDay } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
 import { jsonIn, startOf } from "../../story/plain-text";
-import { citedAnew, linesOf, numbered, withSingleCitations } from "./citations";
+import { citation, citationsIn, citedAnew, leadsInto, numbered, withSingleCitations } from "./citations";
 import { expectText, placeOf } from "./office-store";
 import { runPlugin, toolName } from "./plugin-runner";
 
@@ -437,7 +437,7 @@ function daysOf({ created }: OfficeTask): string {
 }
 
 const sourceInstruction = (task: OfficeTask): string =>
-  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}${daysOf(task)}`;
+  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 ${citation(1, 3)}，没有依据的陈述标记为待确认。${IN_CHINESE}${daysOf(task)}`;
 
 /** For whoever writes the deliverable: where it has no headings, all that was meant for several slides comes onto one. */
 const SLIDES = "演示稿的每一页以 Markdown 标题开始。";
@@ -504,20 +504,17 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
 
 /** What is to be looked at before a text is handed over. */
 export function validateDraft(text: string, sources: Pick<TaskSource, "text">[]): CheckRow[] {
-  const citations = [...text.matchAll(/\[S(\d+)(?::L(\d+))?\]/g)];
-  const lineCounts = sources.map(source => linesOf(source.text).length);
-  const outside = citations.filter(([, number, line]) => {
-    const lines = lineCounts[Number(number) - 1];
-    return lines === undefined || (line !== undefined && (Number(line) < 1 || Number(line) > lines));
-  });
+  const leadsTo = leadsInto(sources);
+  const citations = [...citationsIn(text)];
+  const astray = citations.filter(([, source, line]) => !leadsTo(source, line)).map(([mark]) => mark);
   const open = text.match(/待确认|待补充|TODO|TBD/gi)?.length ?? 0;
   return [
     { name: "交付正文", ok: text.trim() !== "", detail: `${text.trim().length} 字符` },
     {
       name: "来源引用",
-      ok: outside.length === 0 && (sources.length === 0 || citations.length > 0),
+      ok: astray.length === 0 && (sources.length === 0 || citations.length > 0),
       detail:
-        (outside.length > 0 && `引用越界：${[...new Set(outside.map(([citation]) => citation))].join("、")}`) ||
+        (astray.length > 0 && `引用越界：${[...new Set(astray)].join("、")}`) ||
         (citations.length > 0 && `${citations.length} 处引用可定位`) ||
         (sources.length > 0 ? "已提供材料，正文尚未引用" : "本任务未附材料"),
     },
