@@ -1,6 +1,6 @@
 import type { Bond, BondMemory, BondMessage } from "../contract/library";
 import { inShort, piecesOf, startOf, whatFits } from "./plain-text";
-import { byWorth, rareTerms, whatMatters } from "./what-matters";
+import { byWorth, rareTerms, whatMatters, whoKnowsAWord } from "./what-matters";
 
 /** So much of what somebody went through with the player goes with every message, and so much of their letters and world. */
 export const LONGEST_MEMORY = 12_000;
@@ -80,9 +80,13 @@ function saidBy(name: string, text: string, at?: string): string {
 /** However little room there is, so much of a long letter is recalled. */
 const LEAST_PART = 70;
 
+/** A day that a question names. */
+const DAY = /(\d+)月(\d+)[日号]/g;
+
 /**
- * Of letters that are too old to go along: what the question names and few letters speak of, with the answers.
- * That a memory or a scene knows it is no reason to leave them out: they may have changed it.
+ * Of letters that are too old to go along: what the question names and few letters speak of, with the answers, and what was
+ * written on a day that it names. That a memory or a scene knows it is no reason to leave them out: they may have changed it.
+ * So may those that speak of a note as the question does, though in other words.
  */
 export function recall(
   name: string,
@@ -90,23 +94,30 @@ export function recall(
   latest: BondMessage[],
   question: string,
   room: number,
+  notes: BondMemory[] = [],
 ): string {
-  const terms = [...rareTerms(question, [...older, ...latest], textOf).keys()];
+  const all = [...older, ...latest];
+  const terms = [...rareTerms(question, all, textOf).keys()];
+  const meantNotes = notes.filter(({ text }) => terms.some(term => text.includes(term)));
+  const ofNotes = rareTerms(meantNotes.map(textOf).join("\n"), all, textOf);
+  const speakOfNotes = whoKnowsAWord(ofNotes);
+  const days = Array.from(question.matchAll(DAY), ([, month, day]) => `年${month}月${day}日 `);
+  const isOfDay = ({ at }: BondMessage) => days.some(day => momentOf(at).includes(day));
+  const isMeant = (letter: BondMessage) =>
+    isOfDay(letter) || speakOfNotes.has(letter) || terms.some(term => letter.text.includes(term));
   const exchanges: BondMessage[][] = [];
   for (const [at, letter] of older.entries())
     if (letter.role === "assistant" && older[at - 1]?.role === "user") exchanges.at(-1)?.push(letter);
     else exchanges.push([letter]);
   const wordsOf = (letters: BondMessage[]) => letters.map(textOf).join("\n");
-  const named = [terms.join("，")];
+  const named = [[...ofNotes.keys()].join("，"), terms.join("，")];
   // A long letter would have no room, or take that of all others.
   const most = Math.max(room / 6, LEAST_PART);
   const partOf = (text: string) => whatMatters(piecesOf(text, LEAST_PART), named, most, String).join("…");
   const inPart = (letter: BondMessage) =>
     letter.text.length > most ? { ...letter, text: partOf(letter.text) } : letter;
-  const meant = exchanges
-    .filter(letters => terms.some(term => wordsOf(letters).includes(term)))
-    .map(letters => letters.map(inPart));
-  const lines = whatMatters(meant, named, room, wordsOf)
+  const meant = exchanges.filter(letters => letters.some(isMeant)).map(letters => letters.map(inPart));
+  const lines = whatMatters(meant, named, room, wordsOf, letters => letters.some(isOfDay))
     .flat()
     .map(({ role, text, at }) => saidBy(role === "assistant" ? name : "对方", text, at));
   return lines.length > 0 ? `（${name}想起以前聊天时说过的，后来可能又改了：\n${lines.join("\n")}）` : "";

@@ -10,7 +10,7 @@ import { eventsIn } from "./relationship-events";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
 import { siteConfig } from "./site-settings";
-import { rareTerms, whatMatters } from "./what-matters";
+import { rareTerms, TERMS_OF_A_WORD, whatMatters, whoKnowsAWord } from "./what-matters";
 import { availableChoices, latestTurn, nodeAt } from "./world-scene";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
@@ -263,9 +263,6 @@ function lineOf({ title, action, text }: Turn, place: number, passage = inShort(
   return `第${place}回合 ${title}：${told.filter(Boolean).join("；")}`;
 }
 
-/** A word of two characters is three terms. Fewer may come together in any passage by chance. */
-const TERMS_OF_A_WORD = 3;
-
 /**
  * What the story told of things that an action names, word for word, once there are turns of which no line tells: the
  * passages that know most of them. Where more than three know as much, it isn't clear which are meant.
@@ -274,13 +271,13 @@ function passagesNamed(turns: Turn[], end: number, action: string, room: number)
   const longest = Math.floor(Math.min(300, room / 2));
   if (end <= MOST_LINES || longest < 50) return "";
   // What a player does again and again, such as 继续, names nothing.
-  const scenes = turns.map((turn, at) => ({ turn, at, text: `${turn.action}\n${turn.text}`, known: 0 }));
+  const scenes = turns.map((turn, at) => ({ turn, at, text: `${turn.action}\n${turn.text}` }));
   const terms = rareTerms(action, scenes, ({ text }) => text);
-  for (const scene of [...terms.values()].flat()) scene.known++;
+  const meant = whoKnowsAWord(terms);
   const named = [...terms.keys()];
   const passages = scenes
     .slice(0, end)
-    .filter(({ known }) => known >= TERMS_OF_A_WORD)
+    .filter(scene => meant.has(scene))
     .flatMap(({ turn, at }) => piecesOf(eventsIn(turn.text), longest).map(text => ({ turn, at, text })))
     .map(passage => ({ ...passage, known: named.filter(term => passage.text.includes(term)).length }));
   const [, , , fourth = 0] = passages.map(({ known }) => known).sort((one, other) => other - one);

@@ -25,6 +25,16 @@ export function rareTerms<One>(question: string, all: One[], textOf: (one: One) 
   return rare;
 }
 
+/** A word of two characters is three terms. Fewer may come together in any text by chance. */
+export const TERMS_OF_A_WORD = 3;
+
+/** Those that know a whole word among rare terms. */
+export function whoKnowsAWord<One>(rare: Map<string, One[]>): Set<One> {
+  const known = new Map<One, number>();
+  for (const one of [...rare.values()].flat()) known.set(one, (known.get(one) ?? 0) + 1);
+  return new Set([...known].filter(([, terms]) => terms >= TERMS_OF_A_WORD).map(([one]) => one));
+}
+
 /**
  * All of these by what they are worth to somebody who is asked something, with what was said just before it: what has to do
  * with it, and what is new. A term that only one knows counts as much as being the newest, and one that two know as much as

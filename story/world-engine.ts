@@ -371,8 +371,10 @@ export function bondMessages(bond: Bond, text: string, now = new Date(), room = 
   const letters = known.slice(first);
   const texts = letters.map(letter => letter.text);
   const shared = tellMemories(bond, [...texts.slice(-2), text], room);
-  const older = recall(character.name, known.slice(0, first), letters, text, most / 5);
-  const scenes = bond.memories.filter(memory => isScene(memory) && !memory.excluded);
+  const memories = bond.memories.filter(({ excluded }) => !excluded);
+  const scenes = memories.filter(isScene);
+  const notes = memories.filter(memory => !isScene(memory));
+  const older = recall(character.name, known.slice(0, first), letters, text, most / 5, notes);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
   const role = `请用${foreignLanguage(bond) || "中文"}扮演${character.name}和对方私下交谈。人物资料：${about || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。${tellTimes(letters, scenes, now, most)}共同记忆：\n${shared || "无"}。身份细节：${details}`;
   return sendableMessages([
