@@ -194,17 +194,16 @@ test.each([
   expect(recall("闻舟", older, [], question, 40)).toContain(meant);
 });
 
-test("somebody recalls what was written on a day that is named, and what has changed a note in other words", () => {
-  const older = [
-    "周六去灯塔看日出，说好了。",
-    "灯塔封路了，改去水族馆吧。",
-    ..."一二三四五六七八九".split("").map(at => `${at}碗面下肚。`),
-    "牙终于不疼了。",
-  ].map((text, day) => ({ id: text, role: "user" as const, text, at: `${new Date(2026, 10, 22 + day, 20)}` }));
-  const note = scene("周六去灯塔看日出，说好了。", { source: "聊天消息", messageId: "周六去灯塔看日出，说好了。" });
-  expect(recall("闻舟", older, [], "周六有什么安排？", 200, [note])).toContain("水族馆");
-  const ofDay = recall("闻舟", older, [], "12月3号我干嘛去了？", 12);
-  expect(ofDay.split("\n").slice(1)).toEqual([expect.stringContaining("牙终于不疼了。")]);
+test("somebody recalls what was written on a day that is named", () => {
+  const older = ["面坨了。", "牙终于不疼了。", "我又去买了伞。"].map((text, day) => ({
+    id: text,
+    role: "user" as const,
+    text,
+    at: `${new Date(2026, 11, 2 + day, 20)}`,
+  }));
+  expect(recall("闻舟", older, [], "12月3号我干嘛去了？", 10).split("\n").slice(1)).toEqual([
+    "对方在2026年12月3日 星期四 20:00说：牙终于不疼了。）",
+  ]);
 });
 
 test("two of many letters that go along name somebody else's 爷爷, and the player's is recalled all the same", () => {

@@ -549,7 +549,8 @@ describe("in a long talk", () => {
     );
     expect(JSON.stringify(asked("猫叫半靴吗？", room))).not.toContain("我的猫");
     // A memory still has it as it was agreed first.
-    expect(JSON.stringify(asked("赏灯是哪天？", room))).toMatch(/赏灯定在初八。.*赏灯改到初十/);
+    for (const question of ["赏灯是哪天？", "八号有什么安排？"])
+      expect(JSON.stringify(asked(question, room))).toMatch(/赏灯定在初八。.*赏灯改到初十/);
     if (room) expect(JSON.stringify(asked("琵琶在哪里？", room)).length).toBeLessThan(5 * room);
   });
 
