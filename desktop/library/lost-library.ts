@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { MessageBox } from "../platform/types";
 import { keepAsPoint, recoveryPoints, restoreNewest, WAY_BACK } from "./backups";
-import { type MendableLibrary, mendable, putInPlace, setAside } from "./mend-library";
+import { type MendableLibrary, mendable, move, putInPlace, setAside } from "./mend-library";
 import { type LibraryStore, openLibrary } from "./storage";
-import { DamagedLibrary, hasForeignLog, setLogAside } from "./storage-database";
+import { DamagedLibrary, hasForeignLog, logAside } from "./storage-database";
 
 interface OpenedLibrary extends MendableLibrary {
   isDamaged: boolean;
@@ -44,7 +44,7 @@ async function takeLogAway(dataFolder: string): Promise<OpenedLibrary["lastWrite
     console.warn(error);
     return "lost";
   } finally {
-    setLogAside(path);
+    await move(...logAside(path));
   }
 }
 

@@ -6,7 +6,7 @@ import { moveFile } from "../atomic-write";
 import { sha256 } from "../sha256";
 import { readBackup, recoveryPoints } from "./backups";
 import { type FrozenLibrary, type LibraryStore, type NewLibrary, openLibrary } from "./storage";
-import { DamagedLibrary, DISK_IS_FULL, hasLog, setLogAside } from "./storage-database";
+import { DamagedLibrary, DISK_IS_FULL, hasLog, logAside } from "./storage-database";
 
 const FILE = "library.sqlite";
 
@@ -23,7 +23,7 @@ async function moveLibrary(from: string, to: string): Promise<void> {
   await moveFile(`${from}-wal`, `${to}-wal`).catch(() => {});
 }
 
-async function move(from: string, to: string): Promise<void> {
+export async function move(from: string, to: string): Promise<void> {
   try {
     await moveFile(from, to);
   } catch (cause) {
@@ -46,7 +46,7 @@ export async function putInPlace(dataFolder: string): Promise<void> {
   if (existsSync(from)) {
     if (existsSync(to)) return;
     // The old file's log would be taken for that of the new one.
-    if (hasLog(to)) setLogAside(to);
+    if (hasLog(to)) await move(...logAside(to));
     await move(from, to);
   }
   await remove(folder);

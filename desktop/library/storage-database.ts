@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { closeSync, openSync, readSync, renameSync, statSync } from "node:fs";
+import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { keptBeside } from "../../contract/kept-beside";
 
@@ -74,9 +74,11 @@ export const hasLog = (path: string): boolean => sizeOf(`${path}-wal`) > 0;
 /** The database would delete such a log, and who puts the library back would miss all that it holds. */
 export const hasOnlyLog = (path: string): boolean => hasLog(path) && !sizeOf(path);
 
-/** Takes a foreign log away from the library. It stays in the folder, under a name that tells the time. */
-export const setLogAside = (path: string): void =>
-  renameSync(`${path}-wal`, `${path}-wal-${new Date().toISOString().replace(/[:.]/g, "-")}`);
+/** From where to where a log goes that has no library here. It stays in the folder, under a name that tells the time. */
+export const logAside = (path: string): [from: string, to: string] => [
+  `${path}-wal`,
+  `${path}-wal-${new Date().toISOString().replace(/[:.]/g, "-")}`,
+];
 
 /**
  * A connection's own file stays open until the last of its statements has been collected, and Windows moves no open file.

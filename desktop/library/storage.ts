@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, statSync } from "node:fs";
+import { mkdirSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
 import { cloneTree } from "../../contract/clone-tree";
@@ -29,10 +29,10 @@ import {
   inTransaction,
   inWords,
   isIntact,
+  logAside,
   openDatabase,
   openSnapshot,
   readNumber,
-  setLogAside,
   tryWriting,
 } from "./storage-database";
 import { acceptRows, compareRows, readRows, type StoredLibrary, writeRows } from "./storage-rows";
@@ -365,7 +365,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       closeDatabase(database);
       try {
         // What it holds has become a recovery point, and the next start would find it without its library.
-        if (wasDisplaced && (hasOnlyLog(path) || hasForeignLog(path))) setLogAside(path);
+        if (wasDisplaced && (hasOnlyLog(path) || hasForeignLog(path))) renameSync(...logAside(path));
       } catch (error) {
         console.warn(error);
       }
