@@ -20,6 +20,7 @@ test.each(cited)("%j is %j for those who have none of its sources", (text, plain
 const taken: [text: string, there: string][] = [
   ["灯 4 [S1:L2]，油 3 [S1:L3]，甲方（[S2:L1]）。", "灯 4 [S2:L3]，油 3，甲方。"],
   ["灯 4 [S1:L3, S1:L2][S2]，根据 [S2:L1] 付款。", "灯 4 [S2:L3]，根据《合同》付款。"],
+  ["灯 4 [S1:L2-L3]，甲方 [S2:L1]、[S1:L2]。油 3 [S1:L3]-[S2:L1]。", "灯 4 [S2:L3]，甲方 [S2:L3]。油 3。"],
 ];
 test.each(taken)("%j is %j for those who have other sources, and one that has changed", (text, there) => {
   const file = (path: string, words: string) => ({ name: path, path, text: words });

@@ -15,23 +15,19 @@ export const linesOf = (text: string): string[] => text.split(/\r?\n/);
 
 /** Models also write several lines, or a stretch of them, into one. */
 const CITATION = String.raw`\[S\d[\dSL:,，、;；~～–—至到\- ]*\]`;
-/** "[S2]" may also be somebody's own number. */
 const CITED_LINES = new RegExp(String.raw`(?=\[S\d+:L\d)${CITATION}`, "g");
 
-/** A text from elsewhere: what it cites has other numbers here, or isn't here. */
-export const uncited = (text: string): string => text.replace(CITED_LINES, "");
-
 /**
- * Each line that is cited gets a citation of its own, which can be followed, or what else is to stand there. A source that
- * is named among lines is cited by its first.
+ * Each line that is cited gets a citation of its own, which can be followed. A source that is named among lines is cited by
+ * its first.
  */
-export const withSingleCitations = (text: string, cite: (source: number, line: number) => string = citation): string =>
+export const withSingleCitations = (text: string): string =>
   text.replace(CITED_LINES, cited => {
     let source = 0;
     const place = /(?:S(\d+)(?::L?(\d+))?|L?(\d+))(?: *[,，、;；] *)?/g;
     return cited.slice(1, -1).replace(place, (_place, named, line, another = 1) => {
       source = Number(named ?? source);
-      return cite(source, Number(line ?? another));
+      return citation(source, Number(line ?? another));
     });
   });
 
@@ -44,31 +40,11 @@ export const numbered = (source: Pick<TaskSource, "text" | "path">, index: numbe
     .map((line, at) => `${citation(index + 1, at + 1)} ${line}`)
     .join("\n");
 
-/** Takes texts to where others stand beside them: a citation follows its line, and goes where nobody would find that. */
-function follow(from: Material[], to: Material[]): (text: string) => string {
-  const [known = [], now = []] = to.length > 0 ? [from, to].map(all => all.map(findable)) : [];
-  return text =>
-    withSingleCitations(text, (source, line) => {
-      const { name, lines = [] } = known[source - 1] ?? {};
-      const at = now.findIndex(one => one.name === name);
-      const places = now[at]?.lines.flatMap((words, place) => (words === lines[line - 1] ? [place + 1] : [])) ?? [];
-      // Of several that say the same, nobody knows which one it was.
-      const place = places.includes(line) ? line : places.length === 1 && places[0];
-      return place ? citation(at + 1, place) : "";
-    });
-}
-
 /** A file stays the same when it changes, and a row of a workbook, such as "A5=灯", when others come before it. */
 function findable({ name, path = "", text = "" }: Material): { name: string; lines: string[] } {
   const words = uncited(text);
   const rows = /\.xlsx$/i.test(path) ? words.replace(/(^|[\t:])([A-Z]{1,3})\d{1,7}(?=[:=])/gm, "$1$2") : words;
   return { name: path || `${name}\n${words}`, lines: linesOf(rows) };
-}
-
-/** Materials as they are now. A deliverable among them goes on citing lines of the others. */
-export function citedAnew(known: TaskSource[], now: TaskSource[]): TaskSource[] {
-  const followed = follow(known, now);
-  return now.map(source => (source.path ? source : { ...source, text: followed(source.text) }));
 }
 
 export const citationsIn = (text: string) => text.matchAll(/\[S(\d+)(?::L(\d+))?\]/g);
@@ -111,17 +87,59 @@ function speaksOf(before: string): boolean {
   return WANTING.has(last) || /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(])[*_]* *$/.test(before);
 }
 
-/** A text for others, who have none of its sources, or other ones. Those of which its sentences speak are named. */
-export function withoutCitations(text: string, sources: Material[], others: Material[] = []): string {
-  const followed = follow(sources, others);
-  const [open, close, comma] = /\p{sc=Han}/u.test(text) ? "《》、" : ["“", "”", ", "];
-  return text.replace(CITED, (all, blank: string, cited: string | undefined, at: number) => {
-    const kept = followed(all).replace(/\[S\d+\]/g, "");
-    if (kept.includes(":L")) return kept;
-    const before = text.slice(Math.max(0, at - 30), at + blank.length);
-    if (!cited || !speaksOf(before)) return "";
-    const numbers = new Set(cited.match(/(?<=S)\d+/g));
-    const names = [...numbers].map(number => sources[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
-    return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => open + name + close).join(comma);
-  });
+/**
+ * Takes texts to where others stand beside them, or nothing: a citation follows its line. One that nobody would find goes,
+ * and where a sentence speaks of it, its source is named, if any is known.
+ */
+function carry(from: Material[], to: Material[], isCited = (_run: string) => true): (text: string) => string {
+  const [known, now] = to.length > 0 ? [from.map(findable), to.map(findable)] : [[], []];
+
+  function placeNow(source: number, line: number): string {
+    const { name, lines = [] } = known[source - 1] ?? {};
+    const at = now.findIndex(one => one.name === name);
+    const places = now[at]?.lines.flatMap((words, place) => (words === lines[line - 1] ? [place + 1] : [])) ?? [];
+    // Of several that say the same, nobody knows which one it was.
+    const place = places.includes(line) ? line : places.length === 1 && places[0];
+    return place ? citation(at + 1, place) : "";
+  }
+
+  /** What is left of several citations, without the signs that joined them to others. */
+  function follow(run: string): string {
+    const [before = "", ...pieces] = withSingleCitations(run).split(/(\[S\d+(?::L\d+)?\])/);
+    let kept = "";
+    for (let at = 0; at < pieces.length - 1; at += 2) {
+      const [, source, line] = /S(\d+):L(\d+)/.exec(pieces[at] ?? "") ?? [];
+      const there = line && placeNow(Number(source), Number(line));
+      if (there) kept += (kept && pieces[at - 1]) + there;
+    }
+    return kept && before + kept + pieces.at(-1);
+  }
+
+  return text => {
+    const [open, close, comma] = /\p{sc=Han}/u.test(text) ? "《》、" : ["“", "”", ", "];
+    return text.replace(CITED, (run, blank: string, cited: string | undefined, at: number) => {
+      const kept = isCited(run) ? follow(run) : run;
+      const before = text.slice(Math.max(0, at - 30), at + blank.length);
+      if (kept || !cited || from.length === 0 || !speaksOf(before)) return kept;
+      const numbers = new Set(cited.match(/(?<=S)\d+/g));
+      const names = [...numbers].map(number => from[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
+      return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => open + name + close).join(comma);
+    });
+  };
+}
+
+/** A text for others, who have none of its sources, or other ones. */
+export const withoutCitations = (text: string, sources: Material[], others: Material[] = []): string =>
+  carry(sources, others)(text);
+
+/** "[S2]" may also be somebody's own number. */
+const citesLine = (run: string): boolean => run.includes(":L");
+
+/** A text from elsewhere: what it cites has other numbers here, or isn't here. */
+export const uncited = carry([], [], citesLine);
+
+/** Materials as they are now. A deliverable among them goes on citing lines of the others. */
+export function citedAnew(known: TaskSource[], now: TaskSource[]): TaskSource[] {
+  const carried = carry(known, now, citesLine);
+  return now.map(source => (source.path ? source : { ...source, text: carried(source.text) }));
 }

@@ -51,7 +51,7 @@ test("a deliverable that is revised with a file that has changed cites its lines
   const last = source("上一轮交付稿", "品名 [S1:L1]，灯 4 [S1:L2]，押金 20 [S1:L3, S2:L1]，见 [S9:L1]");
   const files = [file("价目.csv", "品名\n灯 4\n押金 20"), file("合同.docx", "甲方")];
   const changed = file("价目.csv", "品名\n灯 5\n油 3\n押金 20");
-  const cited = "品名 [S1:L1]，灯 4 ，押金 20 [S1:L4][S2:L1]，见 ";
+  const cited = "品名 [S1:L1]，灯 4，押金 20 [S1:L4][S2:L1]，见《资料》";
   expect(withSources({ ...freshDraft(), sources: [...files, last] }, [changed]).sources?.[2]?.text).toBe(cited);
 
   const task = createTask({ ...inputs({ mode: "direct", sources: [...files, last] }), prompt: "改短" });
@@ -75,7 +75,7 @@ test("a deliverable that is revised follows the rows of a workbook when others c
   const draft = { ...freshDraft(), sources };
   Object.assign(draft, withSources(draft, [file("价目.xlsx", "工作表 一\nA1=绳\tB1=4\nA2=灯\tB2=4\nA3:A4=油\tB3=5")]));
   Object.assign(draft, withSources(draft, [file("季度.txt", "Q1=9\nQ3=4")]));
-  expect(draft.sources[2]?.text).toBe("灯 4 [S1:L3]，油 3 ，二季度 4 ");
+  expect(draft.sources[2]?.text).toBe("灯 4 [S1:L3]，油 3，二季度 4");
 });
 
 test("a deliverable that is revised without one of its materials still cites the others", () => {

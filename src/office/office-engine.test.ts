@@ -293,8 +293,8 @@ test("the materials that an exported deliverable cites are taken for none of the
   const team = [bot("甲", { plugins: ["outline"] })];
   await run(createTask(input({ mode: "bot", sources: files, bots: team, plugins: plugins.slice(0, 1) })), model.chat);
   const { materials, tools } = JSON.parse(model.requests[0]?.messages[1]?.content ?? "");
-  expect(materials).toBe("周报.md\n[S1:L1] 低潮 \n\n上次的稿\n[S2:L1] 低潮 [S1:L1]");
-  expect(tools[0].output).toBe("[S1:L1] 低潮 \n[S2:L1] 低潮 [S1:L1]");
+  expect(materials).toBe("周报.md\n[S1:L1] 低潮\n\n上次的稿\n[S2:L1] 低潮 [S1:L1]");
+  expect(tools[0].output).toBe("[S1:L1] 低潮\n[S2:L1] 低潮 [S1:L1]");
 });
 
 test("everybody who works on a task is told the folders of its files, which may say the year", async () => {

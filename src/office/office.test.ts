@@ -239,7 +239,7 @@ test("what is pasted from another task, or found in its deliverable, cites none 
   await click(".of-tabs [data-id=project]");
   await click("[data-act=use-record]");
   const texts = () => store.drafts?._?.sources.map(source => source.text);
-  expect(texts()).toEqual(["收入 9 万 ", "周报.md:3　收入 9 万 "]);
+  expect(texts()).toEqual(["收入 9 万", "周报.md:3　收入 9 万"]);
   // It is still there to be pasted again.
   await click("[data-act=remove-source]");
   expect(texts()).toHaveLength(1);
@@ -448,7 +448,7 @@ test("a bot is asked about what a file holds now, not when it was chosen", async
   reply = async () => "先列风险 [S1:L1]。详见 [S1:L1]。";
   await click("[data-act=send]");
   expect(requests.at(-1)?.messages.at(-1)?.content).toContain("[S1:L1] 新");
-  expect(requests.at(-1)?.messages.at(-1)?.content).toContain('[S2:L1] 低潮 "');
+  expect(requests.at(-1)?.messages.at(-1)?.content).toContain('[S2:L1] 低潮"');
 
   Object.assign(fixture.store.drafts?._ ?? {}, { sources: [file] });
   // A task of it has the conversation alone, in whose lines nobody would find what is cited.
