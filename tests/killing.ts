@@ -28,14 +28,15 @@ export async function killBusyLibraries(kills: number, atOnce: number, longestMs
   const kill = async () => {
     const folder = mkdtempSync(join(tmpdir(), "ltxy-killed-"));
     let possible = [0];
-    while (killed < kills && performance.now() < end) {
+    for (let run = 1; killed < kills && performance.now() < end; run++) {
       killed++;
       possible = await workUntilKilled(program, folder, possible);
       // Opened by a start that would set it aside, its last writes would be gone.
       if (hasForeignLog(join(folder, "library.sqlite"))) throw new Error(`${folder} has a log that seems foreign.`);
-      // Half of them begin with the log that the last one has left.
-      if (killed % 2 === 0) possible = [await checkLibrary(folder, possible)];
+      // Every other one goes on with the log that the last one has left.
+      if (run % 2 === 0) possible = [await checkLibrary(folder, possible)];
     }
+    await checkLibrary(folder, possible);
     await checkRemains(folder);
     rmSync(folder, { recursive: true });
   };
