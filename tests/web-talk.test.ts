@@ -40,10 +40,16 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
       streams.push(stream);
       return stream;
     };
+    // What went wrong is shown until somebody speaks again, who may be speaking already.
+    const told: (string | null | undefined)[] = [];
+    const look = () => told.push(document.querySelector(".l-call")?.textContent);
+    new MutationObserver(look).observe(document, { subtree: true, childList: true, characterData: true });
     Object.assign(window, {
       openTracks: () => streams.flatMap(one => one.getTracks()).filter(one => one.readyState === "live").length,
+      isTold: (text: string) => told.some(one => one?.includes(text)),
     });
   });
+  const isTold = (text: string) => expect.poll(() => page.evaluate(`isTold("${text}")`)).toBe(true);
   const call = page.locator(".l-call");
   const phase = (text: string) => call.getByRole("status").filter({ hasText: text }).waitFor();
   let answers: Record<string, string | { status: number } | Promise<string>> = { text: "有。船在，人在。" };
@@ -61,13 +67,13 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
   await other.page.close();
 
   site.order("POST /asr", { refuse: [503, "识别服务正忙。"], times: 1 });
-  await call.getByText("识别服务正忙。").waitFor();
+  await isTold("识别服务正忙。");
   await phase("聆听中");
   site.order("POST /apps/chat-messages", { refuse: [400, "积分不足。"], times: 1 });
-  await call.getByText("积分不足。").waitFor();
+  await isTold("积分不足。");
   await phase("聆听中");
   answers = { text: "潮还没到。", speech: { status: 500 } };
-  await call.getByText("语音合成失败").waitFor();
+  await isTold("语音合成失败");
   await call.getByText("闻舟：潮还没到。").waitFor();
   await phase("聆听中");
 
