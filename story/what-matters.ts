@@ -17,12 +17,14 @@ export const termsOf = (text: string): Set<string> =>
 /** What a question names and few of all these know, with those who do. */
 export function rareTerms<One>(question: string, all: One[], textOf: (one: One) => string): Map<string, One[]> {
   const rare = new Map<string, One[]>();
-  for (const term of termsOf(question)) {
+  // Signs stand behind the pairs that they begin, and whoever knows a pair knows both of its signs.
+  for (const term of [...termsOf(question)].reverse()) {
+    const among = [...term].map(sign => rare.get(sign)).find(Boolean) ?? all;
     const known: One[] = [];
-    if (all.every(one => !textOf(one).includes(term) || known.push(one) <= Math.sqrt(all.length)))
+    if (among.every(one => !textOf(one).includes(term) || known.push(one) <= Math.sqrt(all.length)))
       rare.set(term, known);
   }
-  return rare;
+  return new Map([...rare].reverse());
 }
 
 /** A word of two characters is three terms. Fewer may come together in any text by chance. */
