@@ -16,6 +16,7 @@ import { stopReply } from "../conversation/play-turns";
 import { agreesToSpeech, isSecurePage } from "../conversation/speech";
 import { useVisit } from "../conversation/use-visit";
 import { VoiceCostPanel } from "../conversation/voice-cost-panel";
+import { listen } from "../requests/listen";
 import { recall, remember } from "../requests/page-memory";
 import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
@@ -205,13 +206,11 @@ function useWholeWindow(): [isWhole: boolean, setWhole: (isWhole: boolean) => vo
   useEffect(() => {
     if (!isWhole) return;
     document.body.classList.add("immersive");
-    const leave = (event: KeyboardEvent) => {
-      if (event.key === "Escape" && !event.defaultPrevented) setWhole(false);
-    };
-    document.addEventListener("keydown", leave);
+    const heed = (event: KeyboardEvent) => event.key === "Escape" && !event.defaultPrevented && setWhole(false);
+    const leave = listen({ keydown: heed }, document);
     return () => {
       document.body.classList.remove("immersive");
-      document.removeEventListener("keydown", leave);
+      leave();
     };
   }, [isWhole]);
   return [isWhole, setWhole];

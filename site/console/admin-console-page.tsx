@@ -3,6 +3,7 @@ import type { SiteStats } from "../../contract/administration";
 import { PageTitleRow } from "../controls/page-title";
 import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
+import { listen } from "../requests/listen";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { AdminContext, createAdminData, useAdmin, useCard } from "./admin-data";
@@ -41,12 +42,9 @@ function Console() {
   // Whoever comes back finds the cards as they were, and stands at the same one.
   useLayoutEffect(() => {
     scrollTo({ top: admin.place, behavior: "instant" });
-    const keep = () => {
-      admin.place = scrollY;
-    };
-    addEventListener("scroll", keep, { passive: true });
+    const leave = listen({ scroll: () => (admin.place = scrollY) });
     return () => {
-      removeEventListener("scroll", keep);
+      leave();
       change(admin, { info: "", error: "" });
     };
   }, [admin]);

@@ -1,6 +1,7 @@
 import { use, useEffect, useLayoutEffect } from "react";
 import type { Told } from "../../contract/library-changes";
 import { useHost } from "../requests/host";
+import { listen } from "../requests/listen";
 import { followOthers } from "../requests/news";
 import { useKept } from "./reader";
 import { change, type Store, usePart } from "./store";
@@ -82,10 +83,10 @@ export function useLoaded<Value>(
     // The interval doesn't count while the machine sleeps.
     const catchUp = () => Date.now() - askedAt >= pause && ask();
     const timer = setInterval(ask, pause);
-    document.addEventListener("visibilitychange", catchUp);
+    const leave = listen({ visibilitychange: catchUp }, document);
     return () => {
       clearInterval(timer);
-      document.removeEventListener("visibilitychange", catchUp);
+      leave();
     };
   }, [loader, pause]);
 

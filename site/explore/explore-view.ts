@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { listen } from "../requests/listen";
 import { exploreGenres, exploreRankings, type Genre, isPersonalRanking, type Ranking } from "./explore-choices";
 import { recallOwn, rememberOwn } from "./own-memory";
 
@@ -74,9 +75,9 @@ export function useExploreViewPersistence(view: ExploreView, { reader = "", scro
     const noteSoon = () => {
       frame ||= requestAnimationFrame(note);
     };
-    addEventListener("scroll", noteSoon, { passive: true });
+    const leave = listen({ scroll: noteSoon });
     return () => {
-      removeEventListener("scroll", noteSoon);
+      leave();
       cancelAnimationFrame(frame);
       history.scrollRestoration = "auto";
     };

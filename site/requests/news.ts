@@ -1,5 +1,6 @@
 import type { Told } from "../../contract/library-changes";
 import type { Host } from "./host";
+import { listen } from "./listen";
 
 /**
  * Runs when others may have changed what the page shows: when the reader or the connection comes back, and in the
@@ -10,11 +11,8 @@ export function followOthers(
   look: () => unknown,
   shows: (told: Told) => boolean = () => true,
 ): () => void {
-  const leave = application?.onTold(told => told.some(shows) && look());
-  const returns = ["focus", "online"];
-  for (const type of returns) addEventListener(type, look);
+  const ends = [application?.onTold(told => told.some(shows) && look()), listen({ focus: look, online: look })];
   return () => {
-    leave?.();
-    for (const type of returns) removeEventListener(type, look);
+    for (const end of ends) end?.();
   };
 }

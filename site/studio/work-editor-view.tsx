@@ -22,6 +22,7 @@ import "../../kit/writing-fields.css";
 import "./studio.css";
 import { idOfRoute } from "../../contract/guest";
 import { useHost } from "../requests/host";
+import { listen } from "../requests/listen";
 import { followOthers } from "../requests/news";
 import { pathOf } from "../requests/return-path";
 import { soon } from "../requests/soon";
@@ -179,22 +180,23 @@ function useDraftKeeping(editor: WorkEditor): void {
       remembering.ask();
     };
     // The host asks before it closes a window whose page objects.
-    const leave = (event: BeforeUnloadEvent) => {
-      void rememberDraft(editor);
-      if (hasChanges(editor.state)) event.preventDefault();
-    };
+    const leave = listen({
+      beforeunload(event) {
+        void rememberDraft(editor);
+        if (hasChanges(editor.state)) event.preventDefault();
+      },
+    });
     const autosave = setInterval(() => {
       const { isAutosaving, isPublishing, app } = editor.state;
       if (isAutosaving && !isPublishing && app.name && hasChanges(editor.state))
         void saveWork(editor, { isSilent: true });
     }, AUTOSAVE_MS);
     editor.listeners.add(listener);
-    addEventListener("beforeunload", leave);
     return () => {
       remembering.cancel();
       clearInterval(autosave);
       editor.listeners.delete(listener);
-      removeEventListener("beforeunload", leave);
+      leave();
       void rememberDraft(editor).then(leaveDraft);
     };
   }, [editor]);
