@@ -140,7 +140,7 @@ export function openLibrary(folder: string): LibraryStore {
 }
 
 const onlyLogNote = (path: string): string =>
-  `资料库文件不在原处：${path}。旁边的 library.sqlite-wal 里还有最后写下的内容，请把资料库文件放回去再启动。找不回来时，把 library.sqlite-wal 移到别处再启动，就能从恢复点或个人备份恢复。`;
+  `资料库文件不在原处：${path}。\n旁边的 library.sqlite-wal 里还有最后写下的内容，请把资料库文件放回去再启动。\n找不回来时，把 library.sqlite-wal 移到别处再启动，就能从恢复点或个人备份恢复。`;
 
 function createStore(folder: string, path: string, database: Database): LibraryStore {
   const texts = openTexts(database);
