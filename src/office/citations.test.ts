@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withoutCitations } from "./citations";
+import { uncited, withoutCitations } from "./citations";
 
 const cited: [text: string, plain: string][] = [
   ["收入 **41.2 万元** [S1:L39]，费用持平（[S1:L4][S2:L7]）。", "收入 **41.2 万元**，费用持平。"],
@@ -28,3 +28,10 @@ test.each(taken)("%j is %j for those who have other sources, and one that has ch
   const now = [file("周报.md", "甲方\n灯 4"), file("价目.csv", "品名\n绳 1\n灯 4\n油 5")];
   expect(withoutCitations(text, before, now)).toBe(there);
 });
+
+test("a text from elsewhere stays in the form that it had", () =>
+  expect(
+    uncited(
+      "### [S1:L3] 付款\n- [S1:L3]**限期** 30 天\n1. [S2:L4] 45 天\n- [ ] [S2:L4] 订船，收入增长 5% [S2:L5]，持平",
+    ),
+  ).toBe("### 付款\n- **限期** 30 天\n1. 45 天\n- [ ] 订船，收入增长 5%，持平"));

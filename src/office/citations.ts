@@ -119,11 +119,15 @@ function carry(from: Material[], to: Material[], isCited = (_run: string) => tru
     const [open, close, comma] = /\p{sc=Han}/u.test(text) ? "《》、" : ["“", "”", ", "];
     return text.replace(CITED, (run, blank: string, cited: string | undefined, at: number) => {
       const kept = isCited(run) ? follow(run) : run;
+      if (kept) return kept;
       const before = text.slice(Math.max(0, at - 30), at + blank.length);
-      if (kept || !cited || from.length === 0 || !speaksOf(before)) return kept;
+      const gap = /\p{sc=Han} *$/u.test(before) ? "" : blank;
+      if (!cited || from.length === 0 || !speaksOf(before))
+        // Without its blank, "- " would begin no list.
+        return /^[^\s，。、；：！？,.;:!?)）|]/.test(text.slice(at + run.length, at + run.length + 1)) ? gap : "";
       const numbers = new Set(cited.match(/(?<=S)\d+/g));
       const names = [...numbers].map(number => from[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
-      return (/\p{sc=Han} *$/u.test(before) ? "" : blank) + names.map(name => open + name + close).join(comma);
+      return gap + names.map(name => open + name + close).join(comma);
     });
   };
 }
