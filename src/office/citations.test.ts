@@ -3,14 +3,17 @@ import { uncited, withoutCitations } from "./citations";
 
 const cited: [text: string, plain: string][] = [
   ["收入 **41.2 万元** [S1:L39]，费用持平（[S1:L4][S2:L7]）。", "收入 **41.2 万元**，费用持平。"],
-  ["收入持平。[S1:L4-L7]\n- [ ] 订船 [S3]；", "收入持平。\n- [ ] 订船；"],
+  ["收入持平。[S1:L4-L7]/[S2:L2]\n- [ ] 订船 [S3]；", "收入持平。\n- [ ] 订船；"],
   ["收入增长。[S1:L3] 费用持平。[S1:L4]", "收入增长。费用持平。"],
   ["根据 [S1:L3] 第四条，晚交 5 天（见 [S2:L4]，待确认）。", "根据《合同》第四条，晚交 5 天（见《周报》，待确认）。"],
   ["说法不一：[S1:L2] 称潮，[S2:L3, L5]、[S2:L9] 称雾。", "说法不一：《合同》称潮，《周报》称雾。"],
   ["提出意见 [S2:L1]。以 [S1:L2] 为准。详见 [S9:L2]。", "提出意见。以《合同》为准。详见《资料》。"],
   ["去年数据见 [S1:L3]，工作情况见 [S2:L4]。", "去年数据见《合同》，工作情况见《周报》。"],
   ["差距显而易见 [S1:L3]，客户洞见 [S1:L4]。漏洞见 [S2:L1]。", "差距显而易见，客户洞见。漏洞见《周报》。"],
+  ["由 [S1:L3] 可知，限期 30 天，而[S2:L4]为 45 天。", "由《合同》可知，限期 30 天，而《周报》为 45 天。"],
   ["According to [S1:L3], losses rose [S2:L4]. See [S2].", "According to “合同”, losses rose. See “周报”."],
+  ["Based on [S1:L3], 30 days, but [S2:L4] says 45.", "Based on “合同”, 30 days, but “周报” says 45."],
+  ["They disagree. [S1:L3] says 30 days. [S2:L4] Costs rose.", "They disagree. “合同” says 30 days. Costs rose."],
   ["| 灯 [S1:L2] | [S1:L2] |\n- [S2:L3] 灯", "| 灯 | 《合同》 |\n- 《周报》灯"],
 ];
 test.each(cited)("%j is %j for those who have none of its sources", (text, plain) =>

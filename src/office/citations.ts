@@ -67,24 +67,25 @@ export function citationsOf(sources: Pick<TaskSource, "text">[]): (text: string)
     })}`;
 }
 
-const CITATIONS = `${CITATION}(?:(?: and |[ ,，、;；~～–—至到和与及-]*)${CITATION})*`;
+const CITATIONS = `${CITATION}(?:(?: and |[ ,，、;；/~～–—至到和与及-]*)${CITATION})*`;
 const CITED = new RegExp(
   `(?<![ \\t])([ \\t]*)(?:[（(【] *${CITATIONS} *[)）】]|(${CITATIONS})(?: (?=\\p{sc=Han}))?)`,
   "gu",
 );
 /** Behind these a sentence goes on with what it speaks of. */
 const WANTING = new Set(
-  "根据 依据 据 按 按照 参照 对照 依照 来自 出自 例如 如 以 和 与 见 参见 to in see per from by under with and".split(
-    " ",
-  ),
+  `根据 依据 据 按 按照 参照 对照 依照 基于 来自 出自 摘自 取自 源自 见 参见 参阅 例如 如 以 由 从 自 在 于 高于 低于
+  和 与 而 但 但是 因此 to in on of see per from by under with than and but while whereas`.split(/\s+/),
 );
 const words = new Intl.Segmenter("zh", { granularity: "word" });
 
 /** At its beginning, behind a pause, or behind a word that wants another one, a sentence speaks of the source itself. */
-function speaksOf(before: string): boolean {
+function speaksOf(before: string, after: string): boolean {
   const text = before.replace(/[*_]* *$/, "");
   const last = Array.from(words.segment(text), ({ segment }) => segment.toLowerCase()).at(-1) ?? "";
-  return WANTING.has(last) || /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(])[*_]* *$/.test(before);
+  // "[S1:L3] says" begins a sentence, "[S1:L3] Costs" still belongs to the one before.
+  if (WANTING.has(last) || (/[.!?] $/.test(before) && /^ [a-z]/.test(after))) return true;
+  return /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(—–])[*_]* *$/.test(before);
 }
 
 /**
@@ -121,10 +122,11 @@ function carry(from: Material[], to: Material[], isCited = (_run: string) => tru
       const kept = isCited(run) ? follow(run) : run;
       if (kept) return kept;
       const before = text.slice(Math.max(0, at - 30), at + blank.length);
+      const after = text.slice(at + run.length, at + run.length + 2);
       const gap = /\p{sc=Han} *$/u.test(before) ? "" : blank;
-      if (!cited || from.length === 0 || !speaksOf(before))
-        // Without its blank, "- " would begin no list.
-        return /^[^\s，。、；：！？,.;:!?)）|]/.test(text.slice(at + run.length, at + run.length + 1)) ? gap : "";
+      // Without its blank, "- " would begin no list.
+      if (!cited || from.length === 0 || !speaksOf(before, after))
+        return /^[^\s，。、；：！？,.;:!?)）|]/.test(after) ? gap : "";
       const numbers = new Set(cited.match(/(?<=S)\d+/g));
       const names = [...numbers].map(number => from[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
       return gap + names.map(name => open + name + close).join(comma);
