@@ -24,10 +24,10 @@ test("a table opened elsewhere runs no formula, and its amounts can be added up"
   expect((await make("csv", '=1+1\t say "hi"\n\t -2\n')).toString()).toBe(`\ufeff"'=1+1"," say ""hi"""\r\n"","' -2"`);
   const csv = await make(
     "csv",
-    "| **¥-5,000.00** | 1.2万元 | -5+1 | $7 |\n| 5 [S1:L2] | 4 [S1:L3][S2:L1] | 见 [S1:L9] |",
+    "| **¥-5,000.00** | 1.2万元 | -5+1 | $7 |\n| 5 [S1:L2]、[S1:L3] | 4（[S2:L1]） | 见 [S1:L9] |",
   );
   expect(csv.toString()).toBe(
-    `\ufeff"-5000.00","12000","'-5+1","$7"\r\n"5","4","见 [S1:L9]","","[S1:L2] [S1:L3][S2:L1]"`,
+    `\ufeff"-5000.00","12000","'-5+1","$7"\r\n"5","4","见 [S1:L9]","","[S1:L2]、[S1:L3] （[S2:L1]）"`,
   );
   // Excel would look for the amount in column US.
   const others = await make("csv", "-US$7\t+300\t-5%\t(2024)\t-\t--1");

@@ -78,6 +78,9 @@ const cellsOf = (row: string): string[] =>
 const plainRows = (text: string): string[][] =>
   tablesIn(text).flatMap((rows, at) => [...(at > 0 ? [[]] : []), ...plainTable(rows)]);
 
+/** An amount, and citations with whatever joins or encloses them. */
+const CITED_AMOUNT = /^([^[]{1,40}?)\s*([（(【]?(?:\[S\d+(?::L\d+)?\][\s、，；,;/~–—)）】-]*)+)$/;
+
 /** Rows without the signs of Markdown. An amount that names its source stands alone, and that behind its row. */
 function plainTable(marked: string[][]): string[][] {
   const rows = marked.map(cells => cells.map(cell => textOfLine(cell).replaceAll("\n", " ")));
@@ -85,10 +88,10 @@ function plainTable(marked: string[][]): string[][] {
   return rows.map(cells => {
     const sources: string[] = [];
     const plain = cells.map(cell => {
-      const [, amount = "", cited = ""] = /^([^[]*)((?:\[S\d+:L\d+\]\s*)+)$/.exec(cell) ?? [];
-      if (!readAmount(amount.trim())) return cell;
+      const [, amount = "", cited = ""] = CITED_AMOUNT.exec(cell) ?? [];
+      if (!readAmount(amount)) return cell;
       sources.push(cited);
-      return amount.trim();
+      return amount;
     });
     return sources.length > 0 ? [...plain, ...Array(width - plain.length).fill(""), sources.join(" ")] : plain;
   });
