@@ -5,6 +5,7 @@ import { entries, entry, option, selectField, textField, tick, trimmedEntry } fr
 import { type Acts, fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import { cardName } from "../../story/people";
+import { citedAnew } from "./citations";
 import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
 import { type OfficeContext, readAgain } from "./office-context";
 import type { OfficePage } from "./office-page";
@@ -84,7 +85,10 @@ export function hireActs(page: OfficePage): Acts {
         <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
       </div>`;
       const box = popup(html`委派给 ${userText(cardName(bond))}`, body, "派发任务", async form => {
-        const chosen = entries(form, "source").flatMap(at => sources[Number(at)] ?? []);
+        // Each by itself: what it cites of the others has another place in the post's task, or none.
+        const chosen = entries(form, "source").flatMap(at =>
+          citedAnew(sources, sources.slice(Number(at), Number(at) + 1)),
+        );
         const extraSources = await readAgain(ask, post.workspaceId, chosen);
         const note = trimmedEntry(form, noteField);
         const { id: taskId } = await runs.dispatchCompanionTask(ctx, bond, entry(form, goalField), {

@@ -544,6 +544,31 @@ test("a goal that had to wait for its post is there again once that has been see
   await click("dialog [data-close]");
 });
 
+test("a deliverable that is handed to a post names the materials that it leaves behind", async () => {
+  const { store } = fixture;
+  const post = { bondId: "wen", workspaceId: "", name: "记录", role: "记", preference: "", connectionId: "" };
+  store.appointments = [
+    { id: "post", revision: 1, plugins: [], sources: [{ name: "规则", text: "先列风险" }], ...post },
+  ];
+  const draft = "说法不一：[S1:L1] 为 30 天，而 [S2:L1] 为 45 天 [S2:L1]。";
+  const sources = [
+    source("合同.docx", "30 天", { path: "合同.docx" }),
+    source("会议", "45 天"),
+    source("上一轮交付稿", draft),
+  ];
+  Object.assign(store.drafts?._ ?? {}, { sources });
+  await fixture.ctx.save();
+  area.office(fixture.ctx);
+  await click("[data-act=assign-hire]");
+  find<HTMLTextAreaElement>("dialog textarea").value = "改短";
+  find<HTMLInputElement>("dialog [name=source][value='2']").click();
+  await submit();
+  expect(store.tasks[0]?.sources.map(({ text }) => text)).toEqual([
+    "先列风险",
+    "说法不一：《合同》为 30 天，而《会议》为 45 天。",
+  ]);
+});
+
 test("what a schedule has made can be opened where its runs are listed", async () => {
   const { store } = fixture;
   const made = { ...task(), scheduleId: "weekly", title: "周报 · 2026/1/5" };
