@@ -1,5 +1,7 @@
 /** What the help panel shows, see `SupportMascot`. */
-export type SupportTab = "feedback" | "mine" | "contact";
+export const supportTabs = ["feedback", "mine", "contact"] as const;
+
+export type SupportTab = (typeof supportTabs)[number];
 
 /** The help panel opens when it hears of this. */
 export const SUPPORT_OPEN = "ltxy-support-open";

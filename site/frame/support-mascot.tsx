@@ -4,7 +4,7 @@ import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
 import { OfReader, useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
-import { openSupport, SUPPORT_OPEN, type SupportRequest, type SupportTab } from "../controls/support";
+import { openSupport, SUPPORT_OPEN, type SupportRequest, type SupportTab, supportTabs } from "../controls/support";
 import { Translated } from "../controls/translated";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -25,7 +25,7 @@ export function SupportMascot(parts: MascotParts) {
   useEffect(() => {
     const open = (event: Event) => {
       const { tab } = (event as CustomEvent<SupportRequest | null>).detail ?? {};
-      if (tab) setTab(tab);
+      if (tab && supportTabs.includes(tab)) setTab(tab);
       setOpen(true);
     };
     return listen({ [SUPPORT_OPEN]: open });
