@@ -26,7 +26,7 @@ export function useSettings(book: string): ReaderPreferences {
   const { value, error } = useSyncExternalStore(store.subscribe, store.read);
   useEffect(() => {
     void store.load();
-    return listen({ focus: store.load, pagehide: store.sendAll });
+    return listen({ focus: store.load, storage: store.load, pagehide: store.sendAll });
   }, [store]);
   return { value, error, change: store.change, whenKept: store.whenKept };
 }
