@@ -24,10 +24,12 @@ export function peopleTab(ctx: PageContext, save: Save, met: Meeting[] | null): 
               ${button("invite", known.has(character.id) ? "打开聊天" : "邀请聊天", character.id)}
             </div>`,
         )}
-        ${met?.length === 0 && empty("你们还未相遇", "作品列出的人物，遇见后会出现在这里。正文里写到的其他人，可用「从本回合识别人物」加入。")}
+        ${met?.length === 0 && empty("你们还未相遇", "沿作品中的行动继续游玩，遇见的人物会出现在这里。", otherPeople)}
       </div>
     </section>`;
 }
+
+const otherPeople = html`<p>正文里写到的其他人，可用「从本回合识别人物」加入。</p>`;
 
 /** Everybody met in the save. A long one is searched in pieces first; the page is then drawn again. */
 export function meetingsOf(save: Save, redraw: () => void): Meeting[] | null {
