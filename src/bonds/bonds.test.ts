@@ -19,6 +19,7 @@ import {
 } from "./bond-memories";
 import { companionChat, replyTo, sendDraft } from "./bond-replies";
 import { cardConfig, cardOf, edition } from "./card-studio";
+import { connectCompanion } from "./companion-host";
 import { speechWatch } from "./companion-voice";
 import { checkLetters, due, newSchedule, watchLetters } from "./letters";
 
@@ -93,6 +94,23 @@ test("a reply that fails or can't be saved leaves the letter and what has come",
   expect([bond.draft, bond.replyDraft, bond.messages]).toEqual(["潮几点？", "五点四十。", []]);
   await expect(companionChat(ctx, bond, "在吗", new AbortController())).rejects.toThrow("磁盘已满。");
   expect(bond.messages).toEqual([]);
+});
+
+test("the assistant's window is told in a sentence why nothing came, also where nobody says why", async () => {
+  const bond = met();
+  const { ctx, chat } = contextOf([bond]);
+  const answerCompanion = vi.fn(async (_reply: unknown) => {});
+  const onCompanion = vi.fn<PageContext["api"]["onCompanion"]>();
+  Object.assign(ctx.api, { onCompanion, onCompanionAbort: vi.fn(), answerCompanion });
+  connectCompanion(ctx, () => {});
+  for (const [reason, told] of [
+    ["连接断开。", "连接断开。"],
+    ["", "操作失败，请重试。"],
+  ]) {
+    chat.mockRejectedValueOnce(new Error(reason));
+    onCompanion.mock.lastCall?.[0]({ id: "job", bondId: bond.id, op: "chat", input: "在吗" });
+    await expect.poll(() => answerCompanion.mock.lastCall?.[0]).toEqual({ id: "job", value: null, error: told });
+  }
 });
 
 test("a memory and the message that it was kept from go out together, and a corrected one stays corrected", () => {
