@@ -53,6 +53,8 @@ const pale = smallBook({
   },
 });
 
+const golden = smallBook({ id: "golden", siteConfig: { custom_css: ".chat-head { background: var(--gold) }" } });
+
 /** Browsers let calls past the content policy. */
 const call = `(async () => {
   const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:${outside.packets}" }] });
@@ -124,7 +126,9 @@ const dress = `<style>b { color: rgb(1, 2, 3) } .chat, footer, #l-draft { displa
 <script>document.body.dataset.reached = "script"</script><a href="/__return" target="_top">塔</a>`;
 const dressedSave = smallSave([dress], { id: "dressed", book: dressed, replicaIntro: true });
 
-inEachHome({ books: [veiled, heavy, calling, plain, dressed, painted, pale], saves: [replies, dressedSave] }, home => {
+const books = [veiled, heavy, calling, plain, dressed, painted, pale, golden];
+
+inEachHome({ books, saves: [replies, dressedSave] }, home => {
   test("a frame of an author reaches nothing but its own document", async () => {
     const page = await home.play(plain.id);
     await page.locator("#l-draft").waitFor();
@@ -178,6 +182,13 @@ inEachHome({ books: [veiled, heavy, calling, plain, dressed, painted, pale], sav
     await page.getByRole("dialog").getByRole("button", { name: "关闭" }).click();
     await page.getByRole("button", { name: /^删除/ }).click();
     await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    await home.leave(page);
+  });
+
+  test("an author's sheet can name the colours of the site", async () => {
+    const page = await home.play(golden.id);
+    const head = page.locator(".chat-head");
+    expect(await head.evaluate(one => getComputedStyle(one).backgroundColor)).toBe("rgb(227, 184, 115)");
     await home.leave(page);
   });
 
