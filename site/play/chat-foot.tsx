@@ -67,7 +67,7 @@ function InputCost({ play }: { play: Play }) {
   const { length } = usePart(play, state => state.draft.trim());
   if (typeof price !== "number") return null;
   const cost = length && Math.max(1, Math.round(((length * 2) / 1000) * price));
-  return <p className="l-input-cost">输入粗估 {cost}pt（不含上下文、回复及额外步骤，非整轮报价）</p>;
+  return <p className="cost-hint">输入粗估 {cost}pt（不含上下文、回复及额外步骤，非整轮报价）</p>;
 }
 
 /** Others have buttons of their own. */
