@@ -19,6 +19,7 @@ test("a configuration with numbers where texts belong makes a draft that the lib
           { key: 1, label: 2, default: 3, options: ["四", "五"] },
           { key: "name", label: "姓名", required: 1 },
           { key: "note" },
+          { key: " ", label: "来处" },
         ],
         secret: "sk",
       },

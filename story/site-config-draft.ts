@@ -114,7 +114,7 @@ export function openingText(config: SiteConfig, { summary = "" }: Pick<Book, "su
  */
 export function syncSiteIdentity(book: Book, previous: string[] = []): void {
   const form = fieldsOf(book.siteConfig).pre_chat_form;
-  const rows = recordsOf(form).filter(row => textOf(row.key) && textOf(row.label).trim());
+  const rows = recordsOf(form).filter(row => textOf(row.key).trim() && textOf(row.label).trim());
   const managed = new Set([...previous, ...rows.map(row => textOf(row.key))]);
   const fields = book.identityFields ?? [];
   const ids = new Map(fields.map(({ id, sourceKey }) => [sourceKey || id, id]));
