@@ -337,6 +337,18 @@ inEachHome({ books: [book] }, home => {
     expect(await page.locator(".st-headword input").first().inputValue()).toBe(entries[0]?.[0]);
   });
 
+  test("a trial is told with the numbers as they are typed", async () => {
+    await page.locator(".st-params summary").click();
+    await page.getByLabel("存在惩罚").first().fill("");
+    await page.keyboard.type("-0.5");
+    await page.getByLabel("测试消息").fill("数一数窗户");
+    const asked = home.models.requests.length;
+    await page.keyboard.press("Enter");
+    await until(() => home.models.requests.length > asked);
+    expect(home.models.requests[asked]?.body.presence_penalty).toBe(-0.5);
+    await page.getByText("✓ 生成完成").waitFor();
+  });
+
   test("a failed trial isn't called done", async () => {
     home.models.reply({ status: 500 });
     await page.getByLabel("测试消息").fill("数一数窗户");

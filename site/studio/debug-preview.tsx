@@ -7,6 +7,7 @@ import { useHost } from "../requests/host";
 import { describeRequestError, streamPost } from "../requests/site-api";
 import { showMessage } from "../texts/message";
 import { useEditor, useWork } from "./editor-context";
+import { NumberInput } from "./fields";
 import { PartModelOptions } from "./model-options";
 import { setWish, tellFailure } from "./work-editor";
 
@@ -152,7 +153,7 @@ function ParamControl({ param, value, onChange }: { param: Param; value: number;
   return (
     <label>
       {label}
-      <input type="number" {...bounds} onChange={event => onChange(Number(event.target.value))} />
+      <NumberInput {...bounds} onChange={(typed = param.value) => onChange(typed)} />
       <input type="range" aria-label={label} {...bounds} onChange={event => onChange(Number(event.target.value))} />
       <small dir="ltr">
         min: {step < 1 ? min.toFixed(1) : min} max: {max}
