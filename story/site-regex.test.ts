@@ -12,7 +12,7 @@ import {
 
 const replacements: [pattern: string, text: string, replacement: string, result: string][] = [
   ["(a)(b)", "ab", "$2$1", "ba"],
-  ["(a)(b)", "ab", "$3 $10 $0 $$", "$3 a0 $0 $"],
+  ["(a)(b)", "ab", "$3 $10 $0 $02 $03 $$", "$3 a0 $0 b $03 $"],
   ["b", "abc", "[$`|$&|$']", "a[a|b|c]c"],
   ["a", "a", "$<name>", "$<name>"],
   ["(?<name>a)|(?<other>b)", "ab", "<$<name>$<unknown>$<toString>>", "<a><>"],

@@ -130,7 +130,7 @@ type ReplacementPart = string | ((match: RegExpExecArray) => string);
 function readReplacement(replacement: string): ReplacementPart[] {
   const parts: ReplacementPart[] = [];
   let end = 0;
-  for (const token of replacement.matchAll(/\$(?:([$&`'])|([1-9])(\d?)|<([^>]*)>)/g)) {
+  for (const token of replacement.matchAll(/\$(?:([$&`'])|(\d)(\d?)|<([^>]*)>)/g)) {
     const [written, sign, digit = "", secondDigit = "", name] = token;
     parts.push(replacement.slice(end, token.index));
     end = token.index + written.length;
@@ -142,9 +142,9 @@ function readReplacement(replacement: string): ReplacementPart[] {
       parts.push(({ groups }) => (groups ? (Object.hasOwn(groups, name) && groups[name]) || "" : written));
     else
       parts.push(match => {
-        const both = Number(digit + secondDigit);
-        if (both < match.length) return match[both] ?? "";
-        return Number(digit) < match.length ? (match[Number(digit)] ?? "") + secondDigit : written;
+        const [both, one] = [Number(digit + secondDigit), Number(digit)];
+        if (both > 0 && both < match.length) return match[both] ?? "";
+        return one > 0 && one < match.length ? (match[one] ?? "") + secondDigit : written;
       });
   }
   parts.push(replacement.slice(end));
