@@ -7,8 +7,8 @@ import { testService } from "../service/test-service";
 import { cardConfig } from "../src/bonds/card-studio";
 import { importCardConfig } from "../story/character-card";
 import { packWorld, unpackWorld } from "../story/package-world";
-import { importSiteConfig } from "../story/site-config-draft";
-import { exportSiteConfig } from "../story/site-config-export";
+import { importWebsiteConfig } from "../story/site-config-draft";
+import { websiteConfig } from "../story/site-config-export";
 import { wholeWorld } from "../tests/whole-world";
 import { startSite } from "./start";
 
@@ -70,7 +70,7 @@ test.each([
     expect(JSON.parse(text)).toEqual(JSON.parse(first));
   }
   // The creation page has the same files, but no use for what readers give.
-  const again = kind === "world" ? exportSiteConfig(importSiteConfig(text)) : cardConfig(importCardConfig(text));
+  const again = kind === "world" ? websiteConfig(importWebsiteConfig(text)) : cardConfig(importCardConfig(text));
   const { tip_goal: __, ...kept } = JSON.parse(first);
   expect(again).toMatchObject(kept);
 });

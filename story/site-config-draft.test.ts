@@ -3,12 +3,12 @@ import type { Draft } from "../contract/library";
 import { validate } from "../contract/library-check";
 import { importCardConfig } from "./character-card";
 import { smallBook, smallLibrary } from "./fixtures";
-import { importSiteConfig, syncSiteIdentity } from "./site-config-draft";
+import { importWebsiteConfig, syncSiteIdentity } from "./site-config-draft";
 
 const library = (draft: Draft) => smallLibrary({ drafts: [draft] });
 
 test("a configuration with numbers where texts belong makes a draft that the library takes", () => {
-  const draft = importSiteConfig(
+  const draft = importWebsiteConfig(
     JSON.stringify({
       name: 1984,
       tags: ["海港", 7],
@@ -39,7 +39,7 @@ test("a configuration can't name pictures of this library", () => {
   const path = `/assets/stored/${"a".repeat(64)}.png`;
   const file = { name: path, cover: path, char_avatar: path, config: { bg_image: path, cg_images: [{ image: path }] } };
   const drafts = [
-    importSiteConfig(JSON.stringify(file)),
+    importWebsiteConfig(JSON.stringify(file)),
     importCardConfig(JSON.stringify({ ...file, char_card: true })),
   ];
   expect(JSON.stringify(drafts)).not.toContain("/assets/stored/");
@@ -51,12 +51,12 @@ test.each([
   ['{"config":{},"char_card":1}', "这是角色卡配置，请在独立角色卡入口使用。"],
   ['{"config":{"memory_limit":0}}', "请检查记忆轮数或目标分数范围。"],
   [`{"config":{},"summary":"${"潮".repeat(400_000)}"}`, "作品的简介、说明或标签过长。"],
-])("refuses %.40s", (text, message) => expect(() => importSiteConfig(text)).toThrow(message));
+])("refuses %.40s", (text, message) => expect(() => importWebsiteConfig(text)).toThrow(message));
 
 test("a configuration of millions of brackets is refused at once, wherever they stand", () => {
   const nested = "[".repeat(10_000_000) + "]".repeat(10_000_000);
   const start = process.cpuUsage();
-  expect(() => importSiteConfig(`{"config":{},"note":${nested}}`)).toThrow("请输入有效的网站配置 JSON。");
+  expect(() => importWebsiteConfig(`{"config":{},"note":${nested}}`)).toThrow("请输入有效的网站配置 JSON。");
   expect(() => importCardConfig(`{"config":{},"char_card":true,"note":${nested}}`)).toThrow(
     "请选择网站导出的角色卡配置。",
   );

@@ -30,7 +30,7 @@ export function ordinaryDraft(mode: Draft["mode"] = "simple"): Draft {
 }
 
 /** A draft made from a work's configuration, as the web studio writes it. */
-export function importSiteConfig(text: unknown): Draft {
+export function importWebsiteConfig(text: unknown): Draft {
   if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("网站配置超过 32 MiB。");
   return draftOfConfig(parseJsonFile(text, "请输入有效的网站配置 JSON。"));
 }

@@ -18,7 +18,7 @@ interface ConfigFile {
   config: Record<string, unknown>;
 }
 
-export function exportSiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): ConfigFile {
+export function websiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): ConfigFile {
   const config = publicSiteConfig(fieldsOf(book.siteConfig));
   for (const [key, value] of Object.entries(storySettings(book))) config[key] ??= value;
   const motionCover = book.assets?.find(asset => asset.id === book.motionCover);

@@ -19,7 +19,7 @@ import { packWorld, publicWorld, validateWorld } from "../../story/package-world
 import { aboutPerson } from "../../story/people";
 import { fileName } from "../../story/plain-text";
 import { MAX_CONFIG_LENGTH } from "../../story/site-config-draft";
-import { exportSiteConfig } from "../../story/site-config-export";
+import { websiteConfig } from "../../story/site-config-export";
 import { openingOf, stamp } from "../../story/world-engine";
 import { speech } from "./bond-options";
 
@@ -370,7 +370,7 @@ export function edition(books: Book[], card: Book): { world: Book; isOnShelf: bo
 /** The card as the web studio writes one. */
 export function cardConfig(draft: Draft): object {
   const lead = leadOf(draft.book);
-  const file = exportSiteConfig(draft);
+  const file = websiteConfig(draft);
   file.config.char_voice_id ??= lead.voiceURI;
   return {
     ...file,

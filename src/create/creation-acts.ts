@@ -7,8 +7,8 @@ import { ensureStudioDraft } from "../../service/replica-studio-drafts";
 import { portableWorld } from "../../story/author-model";
 import { withEmbeddedMedia } from "../../story/embedded-media";
 import { fileName, startOf } from "../../story/plain-text";
-import { importSiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../../story/site-config-draft";
-import { exportSiteConfig } from "../../story/site-config-export";
+import { importWebsiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../../story/site-config-draft";
+import { websiteConfig } from "../../story/site-config-export";
 import { latestBooks } from "../../story/world-engine";
 import { ask, cancel } from "./author-dialogs";
 import {
@@ -29,7 +29,7 @@ import { advancedTabs, type DraftEditor, type EditorTab, restoreCheckpoint, step
 import { preview } from "./playtest";
 import { locateError, publishDraft, showVersion, validateDraft, versionsOf } from "./publish-draft";
 import { readerPreview } from "./reader-playtest";
-import { siteConfigAssistant } from "./site-config-assistant";
+import { websiteAssistant } from "./site-config-assistant";
 import { changeSiteRow, findSiteRow } from "./site-config-form";
 import { writeWorld } from "./world-files";
 import { rulesAction } from "./world-rules";
@@ -75,7 +75,7 @@ const drafts: Table = {
   template: page => begin(page, starterDraft()),
   async "site-import"(page) {
     const file = await page.ctx.api.openText({ extensions: ["json"] });
-    if (file) await begin(page, importSiteConfig(file.text));
+    if (file) await begin(page, importWebsiteConfig(file.text));
   },
   async import({ ctx, render }) {
     await ctx.importWorld();
@@ -130,9 +130,7 @@ const head: Table = {
     restoreCheckpoint(editor);
     changed({ isDrawn: true, isStep: false });
   }),
-  "site-ai": withEditor(({ draft }, _id, page) =>
-    siteConfigAssistant(page.ctx, draft, () => draft.book, redrawn(page)),
-  ),
+  "site-ai": withEditor(({ draft }, _id, page) => websiteAssistant(page.ctx, draft, redrawn(page))),
   preview: withEditor(({ draft }, _id, { ctx }) => preview(ctx, draft)),
   "site-play": withEditor(async ({ draft }, _id, { ctx }) => {
     await ctx.save(ctx.db.drafts);
@@ -295,7 +293,7 @@ const structure: Table = {
   ...Object.fromEntries(
     ruleTools.map(key => [
       key,
-      withEditor(({ draft }, id, page) => rulesAction(page.ctx, key, id, () => draft.book, redrawn(page))),
+      withEditor(({ draft }, id, page) => rulesAction(key, id, page.ctx, draft, redrawn(page))),
     ]),
   ),
   "ai-entry": help("世界设定", ({ worldEntries }, id) => {
@@ -356,7 +354,7 @@ function tryWidget(ctx: PageContext, book: Book): void {
 
 async function exportConfig(ctx: PageContext, draft: Draft): Promise<void> {
   const book = await withEmbeddedMedia(await portableWorld(draft.book));
-  const text = JSON.stringify(exportSiteConfig({ ...draft, book }), null, 2);
+  const text = JSON.stringify(websiteConfig({ ...draft, book }), null, 2);
   if (text.length > MAX_CONFIG_LENGTH) {
     const note = html`<p>配置超过 32 MiB，导入时会被拒绝。可先移除较大的图片，或改为导出 .ltworld。</p>`;
     if ((await ask("导出网站配置", note, [cancel, ["export", "仍然导出"]])) !== "export") return;

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { PageContext } from "../../kit/page-context";
 import { smallLibrary } from "../../story/fixtures";
 import { starterDraft } from "./book-edits";
-import { siteConfigAssistant } from "./site-config-assistant";
+import { websiteAssistant } from "./site-config-assistant";
 
 test("a candidate goes over what another window has written since only when its author says so", async () => {
   const draft = starterDraft();
@@ -11,12 +11,7 @@ test("a candidate goes over what another window has written since only when its 
   const chat = async () => '{"opening":"模型写的。"}';
   const ctx = { db: smallLibrary({}), api: { chat }, save: async () => {} } as unknown as PageContext;
   let isTaken = false;
-  siteConfigAssistant(
-    ctx,
-    draft,
-    () => book,
-    () => (isTaken = true),
-  );
+  websiteAssistant(ctx, draft, () => (isTaken = true));
   const find = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
   find<HTMLTextAreaElement>("[name=wish]").value = "短一点";
   find("[data-ask]").click();

@@ -13,7 +13,7 @@ import { dialog } from "../../kit/world-ui";
 import { storyOf, tellWork } from "../../service/replica-studio-assist";
 import { endedRecord, jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
-import { exportSiteConfig } from "../../story/site-config-export";
+import { websiteConfig } from "../../story/site-config-export";
 import { openingOf } from "../../story/world-engine";
 import { usualLore } from "./site-config-form";
 
@@ -117,7 +117,7 @@ function describe(found: Proposal): string {
 
 /** What a model must know of a work to write in it. The entries can be long and come last, or they would push out the rest. */
 export function toldOf(draft: Draft): Fields {
-  const { lang, name, summary, description, config } = exportSiteConfig(draft);
+  const { lang, name, summary, description, config } = websiteConfig(draft);
   const { pre_prompt, opening_statement: opening, suggested_questions: suggested, pre_text, post_text } = config;
   const { people, entries, scenes } = storyOf(draft.book);
   const rows = recordsOf(config.world_book).map(row => pick(row, ["name", "keywords", "content"]));
@@ -127,8 +127,8 @@ export function toldOf(draft: Draft): Fields {
   return { ...texts, greetings, people, knowledge: config.knowledge_base, world, scenes };
 }
 
-/** Writes the main fields of a work with a model. `bookNow` finds the book again when a proposal is taken. */
-export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () => Book, done: () => void): void {
+/** Writes the main fields of a work with a model. */
+export function websiteAssistant(ctx: PageContext, draft: Draft, done: () => void): void {
   let pending: Proposal | undefined;
   /** The work as the model was told of it. */
   let told: Fields = {};
@@ -150,14 +150,14 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
     () => {
       if (!pending) throw new Error("请先生成方案。");
       const [found, before] = [pending, told];
-      told = toldOf({ ...draft, book: bookNow() });
+      told = toldOf(draft);
       // The dialog lies over the page, so another window has written there.
       const news = names.filter(name => found[name] && !isSameTree(before[name], told[name]));
       if (news.length > 0)
         throw new Error(
           `${news.map(name => fields[name]).join("、")}在别的窗口有了改动，模型还没有读到。再按一次，就用候选代替。`,
         );
-      applyProposal(bookNow(), found);
+      applyProposal(draft.book, found);
       done();
     },
     "采用候选",
@@ -184,7 +184,7 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
     say("正在生成候选…");
     try {
       const question: ModelMessage = { role: "user", content: JSON.stringify({ 字段: range.value, 要求: asked }) };
-      const work = toldOf({ ...draft, book: bookNow() });
+      const work = toldOf(draft);
       let notice = "";
       const answer = await ctx.api.chat({
         purpose: "create",

@@ -1,4 +1,4 @@
-import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
+import type { Book, Draft, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
 import { type Fields, isRecord, isRecords, parseJson, recordsOf, textOf } from "../../contract/loose-values";
 import { keepEntries } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
@@ -91,9 +91,6 @@ export function applyRules(book: Book, patch: Partial<Book>): void {
   if (identityFields) changeIdentity(book, identityFields);
 }
 
-/** The book as it is when the author confirms: it may have been replaced under an open dialog. */
-type BookNow = () => Book;
-
 const line = (name: string, label: string, value?: unknown): Markup => textField(name, label, { value, max: Infinity });
 const area = (name: string, label: string, value?: unknown, rows = 3): Markup =>
   textField(name, label, { value, rows, max: Infinity });
@@ -103,21 +100,24 @@ const choose = (name: string, label: string, options: Option[], value: unknown):
 const replaced = <Item>(list: Item[], at: number, item: Item): Item[] =>
   at < 0 ? [...list, item] : list.map((one, index) => (index === at ? item : one));
 
-/** Runs one tool of the tab. `id` names the row that it concerns; without one, something is added. */
+/**
+ * Runs one tool of the tab. `id` names the row that it concerns; without one, something is added. The draft's book may be
+ * replaced under an open dialog.
+ */
 export async function rulesAction(
-  ctx: PageContext,
   key: string,
   id: string,
-  bookNow: BookNow,
+  ctx: PageContext,
+  draft: Draft,
   done: () => void,
 ): Promise<void> {
-  const book = bookNow();
+  const { book } = draft;
   const open = (title: string, body: Markup, edit: (form: FormData, book: Book) => Partial<Book>) => {
     const box = dialog(
       title,
       html`<div class="la-form">${body}</div>`,
       form => {
-        applyRules(bookNow(), edit(form, bookNow()));
+        applyRules(draft.book, edit(form, draft.book));
         done();
       },
       "应用设置",
@@ -144,7 +144,7 @@ export async function rulesAction(
         worldEntries: [...(now.worldEntries ?? []), ...readBatch(trimmedEntry(form, "json"))],
       }));
     case "rules-legacy":
-      return convertLegacy(bookNow, done);
+      return convertLegacy(draft, done);
     case "rules-compare":
       return compareVersions(ctx, book);
     case "rules-remove-entry":
@@ -152,7 +152,7 @@ export async function rulesAction(
     case "rules-remove-panel": {
       const answer = await ask("移除配置", html`<p>确认从草稿中移除这一项？</p>`, [cancel, ["remove", "移除", true]]);
       if (answer !== "remove") return;
-      removeRule(bookNow(), key, id);
+      removeRule(draft.book, key, id);
       done();
     }
   }
@@ -318,7 +318,7 @@ export function readLegacy(text: string): Converted {
   return { title: textOf(work.title) || "未命名旧作", summary, entries };
 }
 
-function convertLegacy(bookNow: BookNow, done: () => void): void {
+function convertLegacy(draft: Draft, done: () => void): void {
   dialog(
     "旧作资料转换",
     area("json", "旧作 JSON：支持 title、description、entries 和 messages", "", 7),
@@ -328,7 +328,7 @@ function convertLegacy(bookNow: BookNow, done: () => void): void {
         <p><span>来源：</span><span translate="no">${title}</span></p>
         <p>可加入 ${entries.length} 条资料。历史对话将标注为作者专用。原背包与人物记忆缺少可靠状态，保留为缺失。</p>`;
       if ((await ask("转换报告", report, [cancel, ["add", "加入草稿", true]])) !== "add") return;
-      const book = bookNow();
+      const { book } = draft;
       applyRules(book, {
         worldEntries: [...(book.worldEntries ?? []), ...entries],
         ...(!book.summary && summary && { summary }),
