@@ -14,16 +14,12 @@ export const OwnModels = ({ label, items }: { label: string; items: ApiConfigura
 
 interface Props extends ByokSelection {
   eff: NonNullable<ByokSelection["eff"]>;
+  title: string;
 }
 
 /** Which of the reader's own models writes. It stands in the place of the site's while one is in use. */
-export const OwnModelSelect = ({ items, eff, setSel }: Props) => (
-  <select
-    aria-label="模型"
-    title="切换自定义文本模型（全球自定义模式）"
-    value={eff.id}
-    onChange={event => setSel(event.target.value)}
-  >
+export const OwnModelSelect = ({ items, eff, setSel, title }: Props) => (
+  <select aria-label="模型" title={title} value={eff.id} onChange={event => setSel(event.target.value)}>
     <OwnModels label="🌐 我的自定义文本模型" items={items} />
   </select>
 );

@@ -48,7 +48,7 @@ export function ChatHead(parts: HeadParts) {
         <h1 translate="no">{world.name}</h1>
       </div>
       {play.isGuest ? null : ownModels.eff ? (
-        <OwnModelSelect {...ownModels} eff={ownModels.eff} />
+        <OwnModelSelect {...ownModels} eff={ownModels.eff} title="切换自定义文本模型（全球自定义模式）" />
       ) : (
         <Models play={play} />
       )}

@@ -149,7 +149,7 @@ export function AiModelSelect() {
     <div className="st-with">
       AI 模型：
       {own.eff ? (
-        <OwnModelSelect {...own} eff={own.eff} />
+        <OwnModelSelect {...own} eff={own.eff} title="AI 辅助使用的模型（跟随全局自定义 API 模式）" />
       ) : (
         <select
           aria-label="AI 模型"
