@@ -25,7 +25,7 @@ function Editor({ id }: { id: string }) {
       return editor;
     },
     id,
-    { isReadOnce: true },
+    { isReadOnce: true, unexplained: "作品加载失败，请返回列表重试" },
   );
 
   if (editor.value) return <WorkEditorView editor={editor.value} />;
