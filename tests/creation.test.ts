@@ -85,6 +85,20 @@ test("a branching story is written from the starter, tried, undone and published
   await press("追加到节点正文");
   await expect.poll(() => field("正文").inputValue()).toBe("汽笛响过三声，船离了岸。\n\n风里有湿绳味。");
 
+  // Who has had a passage replaced means the whole text again.
+  await field("正文").press("Control+Home");
+  for (const _ of "汽笛") await page.keyboard.press("Shift+ArrowRight");
+  service.reply("雾号");
+  for (const text of ["汽笛", "雾号响过三声，船离了岸。\n\n风里有湿绳味。"]) {
+    await press("辅助写作");
+    await field("写作要求").fill("换个说法。");
+    await press("生成建议");
+    await page.getByText("草稿尚未变更。").waitFor();
+    expect(await page.locator(".la-floating blockquote").textContent()).toBe(text);
+    await press("替换选中原文");
+  }
+  await expect.poll(() => field("正文").inputValue()).toBe("雾号");
+
   await tab("其他设置");
   await page.locator("#stage").evaluate(stage => stage.scrollTo(0, stage.scrollHeight));
   await tab("发布");

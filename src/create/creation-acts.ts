@@ -241,6 +241,7 @@ function help(
   return withEditor(({ draft }, id, page) => {
     const { ctx, section, changed } = page;
     const now = () => find(draft.book, id);
+    const box = section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
     const target: HelpTarget = {
       title: now().title,
       read() {
@@ -250,9 +251,10 @@ function help(
       write(text) {
         const { record, property } = now();
         if (record) (record as Record<string, unknown>)[property] = text;
+        // Other words stand at the place of what was selected, and nobody sees that they still would be.
+        box?.setSelectionRange(0, 0);
       },
     };
-    const box = section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
     const selection = box ? { start: box.selectionStart, end: box.selectionEnd } : undefined;
     const done = () =>
       page.editor?.draft === draft ? changed({ isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
