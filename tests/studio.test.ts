@@ -313,11 +313,13 @@ inEachHome({ books: [book] }, home => {
     await button("🪄 填入该字段").click();
     await page.keyboard.press("Escape");
     expect(await page.inputValue("#pre_text")).toMatch(/^每天日落前/);
-    // Nobody says once more what stands in the brief.
-    await page.getByRole("textbox", { name: "AI 辅助创作" }).fill("海图会吃岛。");
-    await button("💬 只生成主要提示词").click();
-    await expect.poll(() => page.getByRole("textbox", { name: "消息", exact: true }).inputValue()).toBe("海图会吃岛。");
-    await page.keyboard.press("Escape");
+    // Nobody says once more what stands in the brief, nor what stood there before.
+    for (const brief of ["海图会吃岛。", "海图会吐出岛。"]) {
+      await page.getByRole("textbox", { name: "AI 辅助创作" }).fill(brief);
+      await button("💬 只生成主要提示词").click();
+      await expect.poll(() => page.getByRole("textbox", { name: "消息", exact: true }).inputValue()).toBe(brief);
+      await page.keyboard.press("Escape");
+    }
   });
 
   test("a work that a model has written anew comes back whole, also after a save", async () => {

@@ -36,11 +36,7 @@ export function AiAssistCard() {
     setFolded(false);
     changeAssist(editor, { mode });
   };
-  /** The brief is what there is to say. Whatever else its author has begun to say there stays. */
-  const talkAbout = (field: "pre_prompt" | "world", wish: string) => {
-    if (!editor.state.wishes[field]) setWish(editor, field, wish);
-    changeAssist(editor, { field });
-  };
+  const talkAbout = (field: "pre_prompt" | "world", brief: string) => changeAssist(editor, { field, brief });
   return (
     <section className="st-assist" data-folded={isFolded || undefined} aria-labelledby="assist-title">
       <div className="st-label">

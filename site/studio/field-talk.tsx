@@ -16,8 +16,11 @@ import { changeAssist, setWish } from "./work-editor";
 export function FieldTalk({ field }: { field: TalkField }) {
   const editor = useEditor();
   const { isBusy, notice, error } = useWork(state => state.assist);
-  const text = useWork(({ wishes }) => wishes[field] ?? "");
-  const setText = (text: string) => setWish(editor, field, text);
+  const text = useWork(({ wishes, assist }) => wishes[field] || assist.brief);
+  const setText = (text: string) => {
+    changeAssist(editor, { brief: "" });
+    setWish(editor, field, text);
+  };
   const [history, setHistory] = useState<TalkTurn[]>([]);
   const [suggestion, setSuggestion] = useState<Record<string, unknown> | null>(null);
   const label = appFieldLabels[field];
@@ -54,7 +57,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
       className="st-talk"
       title={`🤖 帮填 · ${label}`}
       tools={<AiModelSelect />}
-      onClose={() => changeAssist(editor, { field: null })}
+      onClose={() => changeAssist(editor, { field: null, brief: "" })}
     >
       <div className="dlg-body">
         <p className="l-muted">

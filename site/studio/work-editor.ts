@@ -111,6 +111,8 @@ interface Assist {
   model: string;
   /** The field that is being talked about. */
   field: keyof typeof appFieldLabels | null;
+  /** What there is to say of it where its author has begun nothing else. */
+  brief: string;
   /** A request is under way. There is one at a time. */
   isBusy: boolean;
   notice: string;
@@ -142,6 +144,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
         mode: "all",
         model: recall(ASSIST_MODEL) ?? "",
         field: null,
+        brief: "",
         isBusy: false,
         notice: "",
         error: "",
