@@ -318,6 +318,8 @@ inEachHome({ books: [book] }, home => {
       await page.getByRole("textbox", { name: "AI 辅助创作" }).fill(brief);
       await button("💬 只生成主要提示词").click();
       await expect.poll(() => page.getByRole("textbox", { name: "消息", exact: true }).inputValue()).toBe(brief);
+      // The other field was filled in, not this one.
+      expect(await page.locator("dialog").getByText("已填入").count()).toBe(0);
       await page.keyboard.press("Escape");
     }
   });

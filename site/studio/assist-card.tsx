@@ -10,7 +10,7 @@ import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
-import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, setWish, takeBack } from "./work-editor";
+import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, setWish, takeBack, talkAbout } from "./work-editor";
 
 const BUSY = "AI 创作中…";
 
@@ -36,7 +36,6 @@ export function AiAssistCard() {
     setFolded(false);
     changeAssist(editor, { mode });
   };
-  const talkAbout = (field: "pre_prompt" | "world", brief: string) => changeAssist(editor, { field, brief });
   return (
     <section className="st-assist" data-folded={isFolded || undefined} aria-labelledby="assist-title">
       <div className="st-label">
@@ -79,10 +78,10 @@ export function AiAssistCard() {
         >
           {isBusy ? BUSY : "✨ AI 自动填充全部"}
         </Button>
-        <TextButton disabled={!canAsk} onClick={() => talkAbout("pre_prompt", brief)}>
+        <TextButton disabled={!canAsk} onClick={() => talkAbout(editor, "pre_prompt", brief)}>
           💬 只生成主要提示词
         </TextButton>
-        <TextButton disabled={!canAsk} onClick={() => talkAbout("world", `${brief}\n\n写 5 条。`)}>
+        <TextButton disabled={!canAsk} onClick={() => talkAbout(editor, "world", `${brief}\n\n写 5 条。`)}>
           📖 只生成世界书 5 条
         </TextButton>
       </div>

@@ -57,7 +57,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
       className="st-talk"
       title={`🤖 帮填 · ${label}`}
       tools={<AiModelSelect />}
-      onClose={() => changeAssist(editor, { field: null, brief: "" })}
+      onClose={() => changeAssist(editor, { field: null })}
     >
       <div className="dlg-body">
         <p className="l-muted">

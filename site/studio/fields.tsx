@@ -2,7 +2,7 @@ import { type ComponentProps, type CSSProperties, type ReactNode, useId, useStat
 import { TextButton } from "../controls/pieces";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
-import { changeAssist } from "./work-editor";
+import { talkAbout } from "./work-editor";
 
 interface FieldParts {
   name?: ReactNode;
@@ -49,7 +49,7 @@ export function AssistButton({ field, children }: { field: TalkField; children: 
   const isBusy = useWork(({ assist }) => assist.isBusy);
   if (mode !== "one") return null;
   return (
-    <TextButton disabled={isBusy} onClick={() => changeAssist(editor, { field })}>
+    <TextButton disabled={isBusy} onClick={() => talkAbout(editor, field)}>
       {children}
     </TextButton>
   );

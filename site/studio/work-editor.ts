@@ -122,6 +122,10 @@ interface Assist {
 export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void =>
   change(editor, { assist: { ...editor.state.assist, ...fields } });
 
+/** What was said of another field is no answer here. */
+export const talkAbout = (editor: WorkEditor, field: Assist["field"], brief = ""): void =>
+  changeAssist(editor, { field, brief, notice: "", error: "" });
+
 export function setWish(editor: WorkEditor, field: keyof Wishes, text: string): void {
   change(editor, { wishes: { ...editor.state.wishes, [field]: text } });
   keepWish(editor.userId, editor.id, field, text);
