@@ -260,6 +260,13 @@ inEachHome({ books: [book] }, home => {
     await page.getByLabel("分类名称").fill("海规");
     await page.keyboard.press("Enter");
     await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
+    // Folder and usual rules are still chosen after a look at another tab.
+    const ofReplies = page.locator(".st-default").getByLabel("AI", { exact: true });
+    await ofReplies.check();
+    await button("基础设置").click();
+    await button("世界书设置").click();
+    expect(await ofReplies.isChecked()).toBe(true);
+    await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
     await button("＋ 新增").click();
     await expect.poll(names).toEqual(["落笔的代价", "退墨", "条目 5"]);
     // Nobody is asked for an entry without words. No entry of another folder comes in the place of one that is removed.

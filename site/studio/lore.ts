@@ -2,7 +2,14 @@ import type { WorkConfig, WorldBookRow } from "../../contract/site-config";
 
 export const UNSORTED = "默认分类";
 
-/** Where and when the words of a new entry are looked for, unless its author says otherwise. */
+/** Where and when the words of an entry are looked for. */
+export interface LoreStyle {
+  trigger_scope?: string;
+  match_mode?: string;
+  impact_scope?: string[];
+}
+
+/** Of a new entry, unless its author says otherwise. */
 export const usualLoreStyle = { trigger_scope: "user", match_mode: "or", impact_scope: ["prompt"] };
 
 /** The folder in which an entry of the world book lies. */

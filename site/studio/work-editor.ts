@@ -26,6 +26,7 @@ import {
   readLeftDrafts,
   type Words,
 } from "./kept-drafts";
+import { type LoreStyle, usualLoreStyle } from "./lore";
 import type { appFieldLabels } from "./studio-choices";
 import { keepWish, type Wishes } from "./wishes";
 
@@ -66,6 +67,7 @@ export interface EditorState {
   error: string;
   models: (ModelOffer | SiteModel)[];
   tagGroups: TagGroup[];
+  lore: LoreView;
   /** Of CG images that are added. */
   cgStyle: CgStyle;
   /** The regex script that is being tried, by its place, and the text that it is tried on. */
@@ -99,6 +101,14 @@ export interface FormMessage {
   content: string;
   /** The document that the model proposes, if any. */
   html?: string;
+}
+
+/** Which entries of the world book are shown, and what new ones begin with. */
+interface LoreView {
+  /** Empty for all. */
+  folder: string;
+  search: string;
+  style: LoreStyle;
 }
 
 type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
@@ -161,6 +171,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       error: "",
       models: [],
       tagGroups: [],
+      lore: { folder: "", search: "", style: usualLoreStyle },
       cgStyle: { match_mode: "or", region: "chat" },
       trial: null,
       formTalk: { messages: [], preview: "", notice: "", error: "" },

@@ -5,16 +5,9 @@ import { TextButton } from "../controls/pieces";
 import { useEditor } from "./editor-context";
 import { Sheet, SmallNumber } from "./fields";
 import { removeRow } from "./list-rows";
-import { loreCategory, loreKeywords } from "./lore";
+import { type LoreStyle, loreCategory, loreKeywords } from "./lore";
 import { declaredFolders } from "./lore-folders";
 import { setConfig, setConfigField } from "./work-editor";
-
-/** Where and when the words of an entry are looked for. New entries begin with those of the work. */
-export interface LoreStyle {
-  trigger_scope?: string;
-  match_mode?: string;
-  impact_scope?: string[];
-}
 
 /** An entry, and its place in the world book. */
 export interface PlacedEntry {

@@ -5,18 +5,19 @@ import { ask } from "../controls/ask";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
 import { Button, TextButton } from "../controls/pieces";
+import { change } from "../controls/store";
 import { useFinding } from "../controls/use-finding";
 import { useHost } from "../requests/host";
 import { AiAssistCard } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { AssistButton, Field } from "./fields";
-import { loreGroups, loreMatches, UNSORTED, usualLoreStyle } from "./lore";
+import { type LoreStyle, loreGroups, loreMatches, UNSORTED, usualLoreStyle } from "./lore";
 import { LoreFolderTools } from "./lore-folder-tools";
 import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
-import { setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
+import { type EditorState, setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { importJson, settingsIn } from "./work-files";
-import { CallPicks, EntryPack, type LoreStyle, type PlacedEntry, PlacePick } from "./world-book-entry";
+import { CallPicks, EntryPack, type PlacedEntry, PlacePick } from "./world-book-entry";
 
 const MOST_ENTRIES = 2000;
 /** Entries that are drawn together. */
@@ -29,10 +30,9 @@ export function WorldTab() {
   const { application } = useHost();
   const book = useWork(({ config }) => config.world_book);
   const folders = useWork(({ config }) => loreGroups(config).join("\n"));
-  const [chosen, setChosen] = useState("");
-  const [search, setSearch] = useState("");
-  const [style, setStyle] = useState<LoreStyle>(usualLoreStyle);
-  const changeStyle = (fields: LoreStyle) => setStyle({ ...style, ...fields });
+  const { folder: chosen, search, style } = useWork(state => state.lore);
+  const show = (fields: Partial<EditorState["lore"]>) => change(editor, { lore: { ...editor.state.lore, ...fields } });
+  const changeStyle = (fields: LoreStyle) => show({ style: { ...style, ...fields } });
   const query = useDeferredValue(search);
   /** An entry that is being written stays in view, whatever it says by now. */
   const [written, setWritten] = useState(-1);
@@ -45,7 +45,7 @@ export function WorldTab() {
   const activeLore = folders.split("\n").includes(chosen) ? chosen : "";
 
   const finding = useFinding(search, words => {
-    setSearch(words);
+    show({ search: words });
     setWritten(-1);
   });
 
@@ -54,7 +54,7 @@ export function WorldTab() {
       tellFailure(editor, new Error(TOO_MANY));
       return;
     }
-    setSearch("");
+    show({ search: "" });
     const entry: WorldBookRow = {
       name: `条目 ${book.length + 1}`,
       keywords: "",
@@ -109,7 +109,7 @@ export function WorldTab() {
           <LoreFolderTools
             folder={activeLore}
             onSelect={folder => {
-              setChosen(folder);
+              show({ folder });
               setWritten(-1);
             }}
           />
