@@ -55,6 +55,8 @@ test("what a reader writes about themselves outlasts what is read anew, and show
 test("a switch that is on by default goes off with one press, and stays so beside other choices", async () => {
   const { site } = web;
   const { page, visit } = await web.another(true);
+  const settings = () => site.site.people.users.get("new")?.settings;
+  Object.assign(settings() ?? {}, { blocked_notify_types: ["later", "comment"] });
   await visit("/checkin", "new@example.com");
   await page.getByRole("button", { name: "打开个人资料" }).click();
   const dialog = page.getByRole("dialog", { name: "设置" });
@@ -67,7 +69,14 @@ test("a switch that is on by default goes off with one press, and stays so besid
   expect(await reminder.isChecked()).toBe(false);
   await dialog.getByRole("button", { name: "保存偏好" }).click();
   await dialog.getByText("偏好已保存").waitFor();
-  expect(site.site.people.users.get("new")?.settings).toMatchObject({ font_size: 4, prefs: { sign_remind: false } });
+  expect(settings()).toMatchObject({ font_size: 4, prefs: { sign_remind: false } });
+
+  await dialog.getByRole("button", { name: "通知设置" }).click();
+  for (const kind of ["系统消息", "作品评论", "礼物通知"]) await dialog.getByLabel(kind).click();
+  await dialog.getByRole("button", { name: "保存", exact: true }).click();
+  await dialog.getByText("通知设置已保存").waitFor();
+  // What the page doesn't know stays blocked.
+  expect(settings()?.blocked_notify_types).toEqual(["later", "system", "tip"]);
 });
 
 test("the wheel stops on what was drawn, and what it gives shows at once", async () => {

@@ -135,7 +135,8 @@ export function NoticesPage({ user }: SettingsParts) {
   const isBlocked = Object.fromEntries(notificationTypes.map(({ key }) => [key, blocked_notify_types.includes(key)]));
   const { fields, changed, isChanged, edit, drop } = useEdits<Record<string, boolean>>(isBlocked, "settings.notices");
   const saving = useAction(async () => {
-    const blocked = notificationTypes.map(({ key }) => key).filter(key => fields[key]);
+    const kept = blocked_notify_types.filter(kind => fields[kind] ?? true);
+    const blocked = [...kept, ...Object.keys(changed).filter(kind => changed[kind])];
     await siteApi.put("/user/settings", { blocked_notify_types: blocked });
     settings.change(before => ({ ...before, blocked_notify_types: blocked }));
     drop(changed);
