@@ -302,7 +302,7 @@ function Brand({ bench: { title, logo, favicon } }: BenchParts) {
         <Upload
           accept={signs}
           failure="Favicon 上传失败："
-          done="Favicon"
+          done="Favicon "
           take={file => setUploaded(set, "favicon", file)}
         >
           上传
