@@ -9,7 +9,7 @@ import { Button, Form, TextButton, Tick } from "../controls/pieces";
 import { secretField } from "../controls/secret-field";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
-import { useWriting } from "../controls/use-writing";
+import { useWriting, type Writing } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
 import type { TabParts } from "./tab-parts";
 
@@ -17,8 +17,16 @@ import type { TabParts } from "./tab-parts";
 export function OwnModelsTab({ user }: TabParts) {
   const { on, chosen } = useByokChoice();
   const configurations = useLoaded(readByokConfigs, user.id);
+  const writing = useWriting(empty, async configuration => {
+    remove.clear();
+    await siteApi.post("/user/byok", configuration);
+    setByokEnabled(true);
+    await configurations.reload();
+    return "已保存并启用自定义 API（可继续添加多套配置，在「作品游玩 / 汐屿聊天」顶部切换）";
+  });
   const remove = useAction(async ({ id, name, model }: ApiConfiguration) => {
     if (!(await ask(`删除「${name || model}」？它的 API Key 也会删除。`, "删除"))) return;
+    writing.sending.clear();
     await siteApi.del(`/user/byok?id=${encodeURIComponent(id)}`);
     configurations.change(all => ({ ...all, items: all.items.filter(one => one.id !== id) }));
     await configurations.reload();
@@ -56,7 +64,7 @@ export function OwnModelsTab({ user }: TabParts) {
         </Arriving>
         <Outcome of={remove} />
       </div>
-      <NewConfiguration onSaved={configurations.reload} />
+      <NewConfiguration {...writing} />
     </div>
   );
 }
@@ -138,13 +146,7 @@ const Health = ({ of: { health } }: { of: ModelHealth }) =>
 
 const empty = { name: "", type: "text", base_url: "", api_key: "", model: "" };
 
-function NewConfiguration({ onSaved }: { onSaved(): Promise<void> }) {
-  const { fields, write, sending } = useWriting(empty, async configuration => {
-    await siteApi.post("/user/byok", configuration);
-    setByokEnabled(true);
-    await onSaved();
-    return "已保存并启用自定义 API（可继续添加多套配置，在「作品游玩 / 汐屿聊天」顶部切换）";
-  });
+function NewConfiguration({ fields, write, sending }: Writing<typeof empty>) {
   const field = (name: keyof typeof empty) => ({
     value: fields[name],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLSelectElement>) => write({ [name]: target.value }),
