@@ -31,6 +31,14 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
             <div className="s-grid">
               <NameField form={form} label="用户名" />
               <label className="ui-field">
+                邮箱
+                <input value={email} translate="no" readOnly />
+              </label>
+              <label className="ui-field">
+                用户 ID
+                <input value={id} translate="no" readOnly />
+              </label>
+              <label className="ui-field">
                 性别
                 <select
                   value={form.fields.gender ?? 0}
@@ -40,14 +48,6 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
                   <option value={1}>男</option>
                   <option value={2}>女</option>
                 </select>
-              </label>
-              <label className="ui-field">
-                邮箱
-                <input value={email} translate="no" readOnly />
-              </label>
-              <label className="ui-field">
-                用户 ID
-                <input value={id} translate="no" readOnly />
               </label>
             </div>
             <SignatureField form={form} label="个性签名" level={user.level} />
@@ -94,16 +94,6 @@ export function LevelPage({ user }: SettingsParts) {
               of={{ 等级: `Lv.${level}`, 累计经验: exp.toLocaleString("zh-Hans"), 头衔: levelTitle(level).name }}
             />
             <section>
-              <h4>升级进度</h4>
-              <div
-                className="l-staff"
-                style={{ "--done": `${Math.min(Math.round((cur / need) * 100), 100)}%` } as React.CSSProperties}
-              />
-              <p className="l-muted">
-                {cur.toLocaleString("zh-Hans")} / {need.toLocaleString("zh-Hans")} 经验（距 Lv.{level + 1}）
-              </p>
-            </section>
-            <section>
               <h4>我的等级权益</h4>
               <ul className="l-rights">
                 <li>
@@ -119,6 +109,16 @@ export function LevelPage({ user }: SettingsParts) {
                   ⚡ 经验获取加成：<b>+{may.expBoost}%</b>
                 </li>
               </ul>
+            </section>
+            <section>
+              <h4>升级进度</h4>
+              <div
+                className="l-staff"
+                style={{ "--done": `${Math.min(Math.round((cur / need) * 100), 100)}%` } as React.CSSProperties}
+              />
+              <p className="l-muted">
+                {cur.toLocaleString("zh-Hans")} / {need.toLocaleString("zh-Hans")} 经验（距 Lv.{level + 1}）
+              </p>
             </section>
             <section>
               <h4>获取经验值（完整权益表见个人中心「成长统计」）</h4>
@@ -167,15 +167,17 @@ export const WalletPage = ({ user: { points, stardust, shells }, leaveFor }: Set
 export const ProfilePage = ({ profile, leaveFor }: SettingsParts) => (
   <>
     <h3>个人中心</h3>
-    <Arriving of={profile}>
-      {({ fans = 0, following = 0, app_count = 0 }) => (
-        <p>
-          粉丝 {fans} · 关注 {following} · 已发布作品 {app_count}
-        </p>
-      )}
-    </Arriving>
-    <div className="ui-actions">
-      <Button onClick={() => leaveFor("/user")}>查看完整个人中心 →</Button>
+    <div className="l-form">
+      <div className="ui-actions">
+        <Button onClick={() => leaveFor("/user")}>查看完整个人中心 →</Button>
+      </div>
+      <Arriving of={profile}>
+        {({ fans = 0, following = 0, app_count = 0 }) => (
+          <p>
+            粉丝 {fans} · 关注 {following} · 已发布作品 {app_count}
+          </p>
+        )}
+      </Arriving>
     </div>
   </>
 );
