@@ -45,9 +45,12 @@ interface Payload {
   library: LibraryOf<number>;
 }
 
-/** Writes a recovery snapshot, then removes the oldest ones of the same reason. */
-export type Recovery = (reason: Reason, data: FrozenLibrary, keep?: number) => Promise<void>;
-type Reason = "升级前" | "每日" | "恢复前";
+/**
+ * Writes a recovery snapshot, then removes the oldest ones of the same reason. What is "另存" stays, since nothing else may hold
+ * it any more. Gives the path.
+ */
+export type Recovery = (reason: Reason, data: FrozenLibrary, keep?: number) => Promise<string>;
+type Reason = "升级前" | "每日" | "恢复前" | "另存";
 
 interface BackupParts {
   library: LibraryStore;
@@ -185,7 +188,7 @@ function switchOffSchedules({ office, bonds }: Library): void {
   for (const { mail } of bonds) if (isRecord(mail)) mail.enabled = false;
 }
 
-const pointName = (reason: Reason | "另存", time: Date): string =>
+const pointName = (reason: Reason, time: Date): string =>
   `${reason}-${time.toISOString().replace(/[:.]/g, "-")}.ltbackup`;
 
 /**
@@ -194,7 +197,6 @@ const pointName = (reason: Reason | "另存", time: Date): string =>
  */
 export async function keepAsPoint(path: string, dataFolder: string, time = new Date()): Promise<boolean> {
   const folder = join(dataFolder, "recovery");
-  // Later points remove older ones of their own reason, and nothing else may hold this library any more.
   const point = join(folder, pointName("另存", time));
   if (existsSync(point)) return false;
   await mkdir(folder, { recursive: true });
@@ -235,7 +237,9 @@ export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Re
     // Left behind when the process was killed.
     await remove((await readdir(folder)).filter(name => name.startsWith(`.${reason}-`) && name.endsWith(".tmp")));
     const written = pointName(reason, new Date());
-    const isCopy = await writePoint(join(folder, written), data);
+    const path = join(folder, written);
+    const isCopy = await writePoint(path, data);
+    if (reason === "另存") return path;
     // Where the clock has been set back, the new one isn't the newest by its date, and still it is the way back.
     const others = (await recoveryPoints(places.dataFolder))
       .map(({ path }) => basename(path))
@@ -251,6 +255,7 @@ export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Re
     const isOver = (name: string, at: number) =>
       copies[at] ? name !== firsts[0] : at >= keep - 1 && !firsts.includes(name);
     await remove(others.filter(isOver));
+    return path;
   };
 }
 

@@ -112,8 +112,11 @@ test.skipIf(process.platform === "win32")(
     for (const place of [here, killed]) {
       const { library: next } = await openOrSetAside(place);
       expect(next.get()).toEqual(evening("在家写的。"));
+      // Whoever looks into other points first still finds it.
+      for (let restore = 0; restore < 3; restore++) await next.freeze(stored => recovery("恢复前", stored));
       next.close();
     }
+    expect(await kept(here)).toContain("最后写的。");
   },
 );
 

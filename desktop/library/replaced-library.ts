@@ -22,12 +22,15 @@ interface PlaceParts {
  */
 export function watchPlace({ library, recovery, tell }: PlaceParts): () => Promise<void> {
   let kept: string | undefined;
+  let point: string | null = null;
 
   async function keep(): Promise<void> {
     const revision = library.load()?.revision;
     if (revision === kept) return;
-    await library.freeze(stored => recovery("恢复前", stored));
+    const earlier = point;
+    point = await library.freeze(stored => recovery("另存", stored));
     kept = revision;
+    if (earlier) await rm(earlier, { force: true }).catch(console.warn);
   }
 
   let timer = setInterval(() => {
