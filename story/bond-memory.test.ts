@@ -179,6 +179,23 @@ test("of a long letter that is too old to go along, a small window is told what 
   expect(told.length).toBeLessThan(400);
 });
 
+test("a recipe that the question names is recalled whole, beside other long letters that it may mean", () => {
+  const steps = Array.from({ length: 40 }, (_, at) => `第${at}步，放${at}颗红豆，等水开。`).join("");
+  const letters = [
+    `外婆的红豆汤：${steps}`,
+    ...Array.from("甲乙丙", at => `外婆${at}。${`${at}潮水涨了又退。`.repeat(90)}`),
+  ];
+  const older = letters.map(text => ({ id: text, role: "user" as const, text }));
+  const latest = Array.from({ length: 40 }, (_, at) => ({
+    id: `${at}`,
+    role: "user" as const,
+    text: `第${at}天很冷。`,
+  }));
+  const told = recall("闻舟", older, latest, "外婆的红豆汤怎么煮？", 2400);
+  expect(told).toContain(steps);
+  for (const at of "甲乙丙") expect(told).toContain(`外婆${at}。`);
+});
+
 test.each([
   ["你还记得我妈不能吃什么吗？", "贝类"],
   ["2月6日是什么日子来着？", "成绩"],

@@ -111,13 +111,16 @@ export function recall(
     else exchanges.push([letter]);
   const wordsOf = (letters: BondMessage[]) => letters.map(textOf).join("\n");
   const named = [[...ofNotes.keys()].join("，"), terms.join("，")];
-  // A long letter would have no room, or take that of all others.
-  const most = Math.max(room / 6, LEAST_PART);
-  const partOf = (text: string) => whatMatters(piecesOf(text, LEAST_PART), named, most, String).join("…");
-  const inPart = (letter: BondMessage) =>
-    letter.text.length > most ? { ...letter, text: partOf(letter.text) } : letter;
-  const meant = exchanges.filter(letters => letters.some(isMeant)).map(letters => letters.map(inPart));
-  const lines = whatMatters(meant, named, room, wordsOf, letters => letters.some(isOfDay))
+  const meant = exchanges.filter(letters => letters.some(isMeant));
+  const [best] = byWorth(meant, named, wordsOf);
+  // A long letter would have no room, or take that of all others. A recipe that is asked about is wanted whole.
+  const inPart = (letters: BondMessage[]) => {
+    const most = Math.max(room / (letters === best ? 3 : 6), LEAST_PART);
+    const partOf = (text: string) =>
+      whatMatters([...new Set(piecesOf(text, LEAST_PART))], named, most, String).join("…");
+    return letters.map(letter => (letter.text.length > most ? { ...letter, text: partOf(letter.text) } : letter));
+  };
+  const lines = whatMatters(meant.map(inPart), named, room, wordsOf, letters => letters.some(isOfDay))
     .flat()
     .map(({ role, text, at }) => saidBy(role === "assistant" ? name : "对方", text, at));
   return lines.length > 0 ? `（${name}想起以前聊天时说过的，后来可能又改了：\n${lines.join("\n")}）` : "";
