@@ -27,6 +27,8 @@ type Profile = CompanionProfile &
     saveName?: string;
     avatar?: string;
     history?: Letter[];
+    /** How the last answer came to its end too early. */
+    notice?: string;
     appointments?: Post[];
     /** Tasks can be handed over. */
     hasOffice?: boolean;
@@ -191,7 +193,7 @@ async function submit(): Promise<void> {
     showNewest();
     input.value = "";
     keepDraft();
-    say("");
+    say((!isForOffice && profile?.notice) || "");
   } catch (error) {
     say(failureText(error), true);
   }

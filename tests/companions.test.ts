@@ -229,10 +229,11 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await press("澜庭助手");
   let panel = await driven.otherPage("陪伴聊天");
   await panel.setViewportSize({ width: 390, height: 550 });
-  service.reply("灯，干布，两个人的早饭。");
+  service.reply({ cut: "灯，干布，两个人的早饭，还有" });
   await panel.getByRole("textbox").fill("明早要去北堤，帮我想想带什么。");
   await panel.getByRole("button", { name: "发送" }).click();
-  await panel.getByText("灯，干布，两个人的早饭。").waitFor();
+  await panel.getByText("灯，干布，两个人的早饭，还有").waitFor();
+  await panel.getByRole("status").getByText("在中途结束").waitFor();
   await panel.screenshot({ path: "tests/screenshots/bonds-panel.png" });
   expect(await panel.evaluate(() => typeof desktop)).toBe("undefined");
   await until(async () => (await stored()).messages.length === 6);

@@ -70,7 +70,9 @@ export async function companionChat(ctx: Context, bond: Bond, text: string, abor
   begin(bond, abort).isElsewhere = true;
   try {
     const { signal } = abort;
-    const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal });
+    // It is told with the letters, to the window that asked.
+    const onCut = (cut: Cut) => void (workOf(bond).notice = cutText(cut));
+    const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal, onCut });
     if (signal.aborted || bond.archived || !ctx.db.bonds.includes(bond)) throw new Error("对话已结束。");
     const at = stamp();
     await ctx.writes.turn(writes =>
@@ -114,6 +116,6 @@ export const pair = (
 
 function begin(bond: Bond, abort: AbortController): Reply {
   const reply: Reply = { abort, text: "" };
-  Object.assign(workOf(bond), { reply, failure: undefined });
+  Object.assign(workOf(bond), { reply, failure: undefined, notice: undefined });
   return reply;
 }

@@ -50,6 +50,8 @@ export interface BondWork {
   reply?: Reply;
   /** Why a letter wasn't answered, and the last one that stood there then. */
   failure?: { letterId?: string; sentence: string };
+  /** How the last reply in the assistant's window came to its end too early. */
+  notice?: string;
   /** Their figure has just been ordered, by whichever dialog. */
   isOrdering?: boolean;
   /** The last portrait that was painted and not taken yet. */

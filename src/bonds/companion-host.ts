@@ -7,6 +7,7 @@ import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { cardName } from "../../story/people";
 import { companionChat } from "./bond-replies";
+import { workOf } from "./bonds-page";
 
 const NOBODY = "请先从存档邀请角色，或恢复已归档的羁绊。";
 const HISTORY = 12;
@@ -82,6 +83,7 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
     saveName,
     avatar: avatar || character.avatar || "",
     history: messages.slice(-HISTORY).map(({ id, role, text }) => ({ id, role, text: text.slice(0, LONGEST_MESSAGE) })),
+    notice: workOf(bond).notice,
     appointments: ctx.companionOffice?.positions(id) ?? [],
     hasOffice: !!ctx.companionOffice,
     ...appearanceOf(ctx.db.settings),
