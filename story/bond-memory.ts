@@ -116,8 +116,7 @@ export function recall(
   // A long letter would have no room, or take that of all others. A recipe that is asked about is wanted whole.
   const inPart = (letters: BondMessage[]) => {
     const most = Math.max(room / (letters === best ? 3 : 6), LEAST_PART);
-    const partOf = (text: string) =>
-      whatMatters([...new Set(piecesOf(text, LEAST_PART))], named, most, String).join("…");
+    const partOf = (text: string) => whatMatters(piecesOf(text, LEAST_PART), named, most, String).join("…");
     return letters.map(letter => (letter.text.length > most ? { ...letter, text: partOf(letter.text) } : letter));
   };
   const lines = whatMatters(meant.map(inPart), named, room, wordsOf, letters => letters.some(isOfDay))

@@ -130,6 +130,7 @@ const lore = Array.from("子丑寅卯辰巳午未申酉戌亥", sign => {
 const worldBooks: [name: string, book: Partial<Book>][] = [
   ["the entries of a world", { worldEntries: lore }],
   ["the studio's entries", { siteConfig: { world_book: lore.map(({ text, ...row }) => ({ ...row, content: text })) } }],
+  ["entries that say the same", { siteConfig: { world_book: lore.map(() => ({ content: lore[6]?.text ?? "" })) } }],
 ];
 test.each(worldBooks)("in a small window, %s leave room for the story", (_name, book) => {
   const save = smallSave(["雾很浓。", `${"潮水在退。".repeat(40)}灯亮了。`], { book: smallBook(book) });

@@ -59,7 +59,7 @@ export function byWorth<One>(
   return all.toSorted((one, other) => (worth.get(other) ?? 0) - (worth.get(one) ?? 0));
 }
 
-/** As many of these as have room, in their own order: those of most worth. */
+/** As many of these as have room, in their own order: those of most worth, and none of them twice. */
 export function whatMatters<One>(
   all: One[],
   asked: string[],
@@ -68,6 +68,7 @@ export function whatMatters<One>(
   isKept?: (one: One) => boolean,
 ): One[] {
   if (newest(all, room, textOf).length === all.length) return all;
-  const told = new Set(whatFits(byWorth(all, asked, textOf, isKept), room, textOf));
-  return all.filter(one => told.has(one));
+  const each = [...new Set(all)];
+  const told = new Set(whatFits(byWorth(each, asked, textOf, isKept), room, textOf));
+  return each.filter(one => told.has(one));
 }
