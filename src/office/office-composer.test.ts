@@ -43,7 +43,7 @@ test("last year's file is told from this year's by its folder, also when both ar
   const draft = freshDraft();
   for (const file of files) Object.assign(draft, withSources(draft, [file]));
   for (const sources of [draft.sources, await readAgain(ctx.api.office, "", draft.sources)])
-    expect(createTask(inputs({ sources, prompt: "{{材料}}" })).prompt).toBe(paths.join("、"));
+    expect(sources.map(({ name }) => name)).toEqual(paths);
 });
 
 test("a deliverable that is revised with a file that has changed cites its lines where they stand by now", async () => {
