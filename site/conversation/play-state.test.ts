@@ -251,6 +251,10 @@ test("a reply that broke off here and was stored after all takes the place of wh
   await meetOthers(play);
   expect(shown(play).slice(-2)).toEqual(["敲钟", "灯停了。门开了。"]);
   expect(play.state).toMatchObject({ draft: "", unfinished: "", alert: "" });
+  // Said again, it is another turn.
+  site.models.reply("钟又响了。");
+  await say(play, "敲钟");
+  expect(shown(play).slice(-2)).toEqual(["敲钟", "钟又响了。"]);
 });
 
 test("stopping works without the service, and drops what comes late", async () => {

@@ -327,9 +327,10 @@ export async function comeBack(play: Play): Promise<void> {
 export function dropStored(play: Play): void {
   const { line, state } = play;
   const { sent } = line.written.line;
-  const rest = withoutPlayed({ words: state.draft, sent }, request =>
-    state.messages.some(row => row.request_id === request),
-  );
+  const isStored = (request: string) => state.messages.some(row => row.request_id === request);
+  // Whoever says the same again means another turn.
+  for (const [key, { id }] of play.attempts) if (isStored(id)) play.attempts.delete(key);
+  const rest = withoutPlayed({ words: state.draft, sent }, isStored);
   if (line.underway || rest.sent.length === sent.length) return;
   setDraft(play, rest.words, rest.sent);
   change(play, { unfinished: "", alert: "" });
