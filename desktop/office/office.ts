@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { realpath } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { fieldsOf } from "../../contract/loose-values";
@@ -104,8 +104,9 @@ async function chooseWorkspace(
   const known = [...spaces, ...revoked].find(([, folder]) => folder === root)?.[0];
   const isHomeless = isWorkspaceId(workspaceId) && (await checkWorkspace(permissions, { workspaceId })) === "missing";
   const files = [...selections.values()].filter(file => file.workspaceId === workspaceId);
-  // Whoever renames a folder may have cleared it out.
-  const isRenamed = dirname(spaces.get(String(workspaceId)) ?? "") === dirname(root);
+  // Whoever renames a folder may have cleared it out. Drives lie side by side, and another one is no new name.
+  const [parent, { dev }] = [dirname(root), await stat(root)];
+  const isRenamed = dirname(spaces.get(String(workspaceId)) ?? "") === parent && (await stat(parent)).dev === dev;
   const isMoved = files.length === 0 || isRenamed || files.some(file => existsSync(join(root, file.relative)));
   const id = known ?? (isHomeless && isMoved ? workspaceId : randomUUID());
   revoked.delete(id);
