@@ -2,6 +2,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { east } from "../src/languages/locale-east";
+import { settingsLabels } from "../src/languages/locale-settings";
 import { type Answer, type ModelService, startModelService } from "../stand-in/model-service";
 import { type Driven, drive, say, until } from "./harness";
 
@@ -217,6 +219,32 @@ test("the window speaks the language chosen last, and Chinese again as it was", 
   await choose("zh");
   await until(async () => (await title()) === "设置");
   expect(await texts()).toEqual(before);
+});
+
+test("no page leaves a label in Chinese that the tables have in the chosen language", async () => {
+  const { page } = app;
+  const labels = [...east.ja, ...settingsLabels("ja")].flatMap(([label, shown]) => (label === shown ? [] : [label]));
+  await open("appearance");
+  await page.selectOption("[data-setting=uiLanguage]", "ja");
+  await page.keyboard.press("Escape");
+  for (const key of ["worlds", "bonds", "office"]) {
+    await page.click(`.rail-link[data-page=${key}]`);
+    await page.locator(`[data-module=${key}] .wr-stage`).waitFor();
+    const left = () =>
+      page.evaluate(labels => {
+        const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+        const found: string[] = [];
+        while (texts.nextNode()) {
+          const { textContent, parentElement } = texts.currentNode;
+          const text = textContent?.trim() ?? "";
+          if (labels.includes(text) && !parentElement?.closest("[translate=no]")) found.push(text);
+        }
+        return found;
+      }, labels);
+    await expect.poll(left).toEqual([]);
+  }
+  await open("appearance");
+  await page.selectOption("[data-setting=uiLanguage]", "zh");
 });
 
 test("a personal backup goes out in its scope and comes back", async () => {

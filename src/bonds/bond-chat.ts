@@ -362,7 +362,7 @@ function drawWelcome(view: View, cards: Book[]): void {
     section,
     html`
       ${pageHead(cards)}
-      <div class="bd-arrival" data-key="arrival">
+      <div class="atlas-bond-arrival" data-key="arrival">
         ${gallery.length > 0 && html`<div class="bd-gallery">${gallery}</div>`}
         <h2>${archived ? "还没有归档的羁绊" : "把故事里遇见的人留下"}</h2>
         <p>${archived ? "归档后的聊天可随时在此找回。" : "从玩过的存档中邀请一位角色，你们会记得当时怎样相遇。"}</p>

@@ -58,7 +58,7 @@ function importPreview(world: Book, conflict: keyof typeof conflictNotes): Marku
       <h3 translate="no">${title}</h3>
       <p translate="no">${summary}</p>
       <dl>
-        <dt>作者</dt><dd translate="no">${author || "未署名"}</dd>
+        <dt class="la-fixed">作者</dt><dd translate="no">${author || "未署名"}</dd>
         <dt>版本</dt><dd translate="no">${version}</dd>
         <dt>内容</dt><dd>${nodes.length} 个节点 · ${characters.length} 位角色 · ${assets.length} 个素材</dd>
       </dl>

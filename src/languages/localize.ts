@@ -27,9 +27,9 @@ const CONTENT = `script, style, textarea, pre, code, [translate=no], [contentedi
 
 /** Text is translated only in these; attributes everywhere outside of content. */
 const CONTROLS = `button, label, summary, option, h1, h2, h3, h4, legend, nav, [role=tab], [role=status], .location,
-  .device, .s-note, .l-muted, .s-page, .of-tabs, .wr-tabs, .la-tabs, .notice, .la-note, .of-status,
-  .atlas-bond-arrival p, .la-page-head p, .la-blank p, .of-context p, .of-context dt, .l-list, .passage-opening,
-  .rt-turn-meta, .rt-caption, .rt-child-links, .rt-marks, .rt-diverged, .st-label, .la-fixed`;
+  .device, .s-note, .l-muted, .s-page, .of-tabs, .wr-tabs, .la-tabs, .notice, .dlg-alert, .la-note, .of-status,
+  .atlas-bond-arrival p, .bd-letter header, .wr-empty p, .la-page-head p, .la-blank p, .of-context p, .of-context dt,
+  .l-list, .passage-opening, .rt-turn-meta, .rt-caption, .rt-child-links, .rt-marks, .rt-diverged, .st-label, .la-fixed`;
 
 const ATTRIBUTES = ["aria-label", "placeholder", "title"];
 const WITH_ATTRIBUTES = ATTRIBUTES.map(name => `[${name}]`).join();

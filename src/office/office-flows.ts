@@ -141,7 +141,7 @@ function flowRow(store: Office, { id, name, release, mode, botIds }: OfficeFlow)
 }
 
 function scheduleRow({ id, name, enabled, next, lastNote }: OfficeSchedule): Markup {
-  const state = enabled ? html`<span>下次</span> ${date(next)}` : html`<span>已暂停</span>`;
+  const state = enabled ? html`<span>下次</span> ${date(next)}` : html`<span class="la-fixed">已暂停</span>`;
   return html`<div class="ui-line" data-key="${id}">
     <div><b translate="no">${name}</b><small>${dotted(state, html`<span>${lastNote || "尚未触发"}</span>`)}</small></div>
     <div class="ui-actions">

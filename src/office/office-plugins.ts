@@ -51,7 +51,8 @@ function rolledBack(plugin: MaterialPlugin): MaterialPlugin {
 
 const waiting: TaskStatus[] = ["running", "queued", "interrupted", "failed"];
 
-const named = (names: string[]): Markup => (names.length > 0 ? userText(names.join("、")) : html`<span>无</span>`);
+const named = (names: string[]): Markup =>
+  names.length > 0 ? userText(names.join("、")) : html`<span class="la-fixed">无</span>`;
 
 export function pluginManager(office: OfficeContext, id: string): void {
   const { ctx, store, popup, change } = office;
