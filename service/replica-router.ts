@@ -98,7 +98,7 @@ export function connectReplica(
       await reply({ data, media: mediaIn(data) });
     } catch (error) {
       const status = error instanceof ServiceRefusal ? error.status : 400;
-      await reply({ error: sentenceOf(error), status });
+      await reply({ error: failureText(error), status });
     } finally {
       running.delete(id);
       if (isWriting) {
@@ -137,11 +137,6 @@ function mayShow({ db }: Pick<PageContext, "db">, { bookId, preview }: GuestPage
   if (kind === "settings") return id === "connections" || id === "sitePlayerPrefs";
   if (!bookId || preview) return kind === "drafts" || kind === "books";
   return kind === "saves" && db.saves.find(save => save.id === id)?.bookId === bookId;
-}
-
-/** What the host refuses arrives with the name of its channel in front. */
-function sentenceOf(error: unknown): string {
-  return (error instanceof Error && error.message && failureText(error)) || "操作失败，请重试。";
 }
 
 const parts: ServicePart[] = [routerRequest, studioRequest, playDrafts];

@@ -54,8 +54,7 @@ export function connectCompanion(ctx: PageContext, refreshBonds: () => void): (t
     try {
       reply = { value: await perform(ctx, job, abort, refreshBonds) };
     } catch (error) {
-      const failure = (error as Error).message ? error : "操作失败，请重试。";
-      reply = { value: null, error: failureText(failure) };
+      reply = { value: null, error: failureText(error) };
     }
     running.delete(job.id);
     // The window may have closed meanwhile.
