@@ -2,7 +2,7 @@ import type { Cut, ModelMessage, ModelParams } from "./bridge";
 import type { ModelConnection, Settings } from "./library";
 
 /** Whoever asks for Chinese uses these words: with another output language they are taken out of the instructions. */
-export const IN_CHINESE = "除非另有要求，输出使用简体中文。";
+export const IN_CHINESE = "输出使用简体中文。";
 
 /** What a call fails with when the service has had too many of them. Whoever can wait tries again. */
 export const TOO_MANY_CALLS = "供应商限流或额度不足，请稍后重试。";

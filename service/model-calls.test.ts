@@ -81,11 +81,13 @@ test("a call for a connection that is gone takes the default one", async () => {
 });
 
 test("the output language goes into a copy of the system message", async () => {
-  const system = { role: "system" as const, content: `甲。${IN_CHINESE}乙。` };
+  const system = { role: "system" as const, content: `甲。除非另有要求，${IN_CHINESE}乙。` };
   const { calls } = shell({ generationLanguage: "English" }, async run => answer(JSON.stringify(run.messages)));
   const sent = async (message: ModelMessage) => JSON.parse(await calls.chat({ messages: [message] }))[0].content;
   expect(await sent(system)).toMatch(/^甲。乙。\nUse English for/);
   expect(system.content).toContain(IN_CHINESE);
+  const byAuthor = { ...system, content: `只写潮水。${IN_CHINESE}原文：${IN_CHINESE}` };
+  expect(await sent(byAuthor)).toMatch(/^只写潮水。原文：输出使用简体中文。\nUse English for/);
   const save = smallSave([{ text: "闻舟解缆。", encounters: ["wen"] }]);
   const translated = smallSave(["闻舟解缆。"], { book: smallBook({ language: "繁體中文" }) });
   for (const [prompt] of [

@@ -203,7 +203,9 @@ const says = (error: unknown, sentence: string): boolean => error instanceof Err
 const stopped = (): DOMException => new DOMException(STOPPED, "AbortError");
 
 /** Where the office asks for Chinese, and a story and its people for the language of its author. */
-const USUAL_LANGUAGE = new RegExp(`${IN_CHINESE}|(?<=^请)用[^。]+?(?=扮演)|(?<=。)用[^。]+(?=叙述玩家行动的后果)`);
+const USUAL_LANGUAGE = new RegExp(
+  `(除非另有要求，)?${IN_CHINESE}|(?<=^请)用[^。]+?(?=扮演)|(?<=。)用[^。]+(?=叙述玩家行动的后果)`,
+);
 
 /** The caller's list and records stay as they are. */
 function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] {

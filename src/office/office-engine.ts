@@ -437,7 +437,7 @@ function daysOf({ created }: OfficeTask): string {
 }
 
 const sourceInstruction = (task: OfficeTask): string =>
-  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 ${citation(1, 3)}，没有依据的陈述标记为待确认。${IN_CHINESE}${daysOf(task)}`;
+  `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 ${citation(1, 3)}，没有依据的陈述标记为待确认。除非另有要求，${IN_CHINESE}${daysOf(task)}`;
 
 /** For whoever writes the deliverable: where it has no headings, all that was meant for several slides comes onto one. */
 const SLIDES = "演示稿的每一页以 Markdown 标题开始。";
