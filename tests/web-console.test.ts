@@ -26,6 +26,20 @@ test("without the right to it, nobody's page asks for anything of the console", 
   expect(requests.filter(({ path }) => path.startsWith("/admin/"))).toEqual([]);
 });
 
+test("a week can be chosen by keys, of which only the last date is asked for", async () => {
+  const { page, visit, site } = web;
+  await visit("/admin", KEEPER);
+  const week = page.getByTitle("选择要编辑的周（周一日期）");
+  await expect.poll(() => week.inputValue()).not.toBe("");
+  const requests = site.record();
+  const asked = () => requests.filter(({ path }) => path === "/admin/weekly").map(({ query }) => query.week);
+  await week.focus();
+  for (let step = 0; step < 3; step++) await page.keyboard.press("ArrowUp");
+  const chosen = await week.inputValue();
+  await page.keyboard.press("Enter");
+  await expect.poll(asked).toEqual([chosen]);
+});
+
 test("nothing that is being written is lost to a reload, another card or another page", async () => {
   const { page, visit, site } = web;
   await visit("/admin", KEEPER);

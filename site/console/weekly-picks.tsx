@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { MOST_PICKS, type PickedWorld, type WeeklyRecord } from "../../contract/administration";
 import type { WorldSummary } from "../../contract/online";
 import { ask } from "../controls/ask";
@@ -87,12 +88,7 @@ export function WeeklyPicks() {
         <h2>🗓 每周推荐</h2>
         <small>　每周一挑选 6 部优秀作品，展示在探索首页</small>
         <div className="ad-tools">
-          <input
-            type="date"
-            title="选择要编辑的周（周一日期）"
-            value={isReady ? week : wanted}
-            onChange={({ target }) => target.value && void openWeek(target.value)}
-          />
+          <WeekField week={isReady ? week : wanted} open={openWeek} />
           <TextButton onClick={() => void openWeek(record.currentWeek)}>回到本周</TextButton>
           <input
             value={note}
@@ -159,6 +155,34 @@ export function WeeklyPicks() {
         </div>
       )}
     </section>
+  );
+}
+
+interface FieldParts {
+  week: string;
+  open(week: string): unknown;
+}
+
+/** Each key of a date that is typed makes another date, and only the last is meant. One from the calendar opens at once. */
+function WeekField({ week, open }: FieldParts) {
+  const [typed, setTyped] = useState<string>();
+  function take(): void {
+    // A question takes the focus from the field, which would ask once more.
+    flushSync(() => setTyped(undefined));
+    if (typed && typed !== week) void open(typed);
+  }
+  return (
+    <input
+      type="date"
+      title="选择要编辑的周（周一日期）"
+      value={typed ?? week}
+      onKeyDown={({ key }) => (key === "Enter" ? take() : setTyped(typed ?? week))}
+      onChange={({ target }) => {
+        if (typed !== undefined) setTyped(target.value);
+        else if (target.value) void open(target.value);
+      }}
+      onBlur={take}
+    />
   );
 }
 
