@@ -7,9 +7,9 @@ import { describeByok, readByokConfigs, setByokEnabled, useByokChoice } from "..
 import { Outcome } from "../controls/outcome";
 import { Button, Form, TextButton, Tick } from "../controls/pieces";
 import { secretField } from "../controls/secret-field";
-import { useAction } from "../controls/use-action";
+import { type Action, useAction } from "../controls/use-action";
+import { type Edits, useEdits } from "../controls/use-edits";
 import { useLoaded } from "../controls/use-loaded";
-import { useWriting, type Writing } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
 import type { TabParts } from "./tab-parts";
 
@@ -17,16 +17,19 @@ import type { TabParts } from "./tab-parts";
 export function OwnModelsTab({ user }: TabParts) {
   const { on, chosen } = useByokChoice();
   const configurations = useLoaded(readByokConfigs, user.id);
-  const writing = useWriting(empty, async configuration => {
+  const written = useEdits(empty);
+  const saving = useAction(async () => {
+    const { fields } = written;
     remove.clear();
-    await siteApi.post("/user/byok", configuration);
+    await siteApi.post("/user/byok", fields);
+    written.drop(fields);
     setByokEnabled(true);
     await configurations.reload();
     return "已保存并启用自定义 API（可继续添加多套配置，在「作品游玩 / 汐屿聊天」顶部切换）";
   });
   const remove = useAction(async ({ id, name, model }: ApiConfiguration) => {
     if (!(await ask(`删除「${name || model}」？它的 API Key 也会删除。`, "删除"))) return;
-    writing.sending.clear();
+    saving.clear();
     await siteApi.del(`/user/byok?id=${encodeURIComponent(id)}`);
     configurations.change(all => ({ ...all, items: all.items.filter(one => one.id !== id) }));
     await configurations.reload();
@@ -64,7 +67,7 @@ export function OwnModelsTab({ user }: TabParts) {
         </Arriving>
         <Outcome of={remove} />
       </div>
-      <NewConfiguration {...writing} />
+      <NewConfiguration written={written} saving={saving} />
     </div>
   );
 }
@@ -146,13 +149,18 @@ const Health = ({ of: { health } }: { of: ModelHealth }) =>
 
 const empty = { name: "", type: "text", base_url: "", api_key: "", model: "" };
 
-function NewConfiguration({ fields, write, sending }: Writing<typeof empty>) {
+interface FormParts {
+  written: Edits<typeof empty>;
+  saving: Action;
+}
+
+function NewConfiguration({ written: { fields, edit }, saving }: FormParts) {
   const field = (name: keyof typeof empty) => ({
     value: fields[name],
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLSelectElement>) => write({ [name]: target.value }),
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLSelectElement>) => edit({ [name]: target.value }),
   });
   return (
-    <Form className="l-form" autoComplete="off" onSend={() => sending.run()}>
+    <Form className="l-form" autoComplete="off" onSend={() => saving.run()}>
       <h3>➕ 添加一套配置</h3>
       <label className="ui-field">
         配置名称（备注）
@@ -178,10 +186,10 @@ function NewConfiguration({ fields, write, sending }: Writing<typeof empty>) {
         模型名（Model）
         <input placeholder="deepseek-chat / MiniMax-M2.1 / Moonshot-v1-8k" spellCheck={false} {...field("model")} />
       </label>
-      <Button type="submit" className="primary" disabled={sending.isBusy}>
-        {sending.isBusy ? "正在保存…" : "保存并启用"}
+      <Button type="submit" className="primary" disabled={saving.isBusy}>
+        {saving.isBusy ? "正在保存…" : "保存并启用"}
       </Button>
-      <Outcome of={sending} />
+      <Outcome of={saving} />
     </Form>
   );
 }
