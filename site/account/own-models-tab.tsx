@@ -93,6 +93,7 @@ function ByokConfigCard({ config, isResting, onRemove }: CardParts) {
   const [classified, setClassified] = useState<ModelList["classified"]>({});
   const testing = useAction(async () => {
     reading.clear();
+    setHealth(undefined);
     setHealth(await siteApi.post<ModelHealth>("/user/byok/test", { id }));
   });
   const reading = useAction(async () => {
