@@ -127,12 +127,15 @@ function RealName({ profile: { real_verified, has_realname } }: { profile: Profi
         </Form>
       )}
       {has_realname && !real_verified && <p className="l-info">实名信息已提交，请等待管理员审核。</p>}
-      <Outcome of={sending} />
+      {/* It may have been decided since. */}
+      <Outcome of={has_realname && !real_verified ? sending : { ...sending, notice: "" }} />
     </section>
   );
 }
 
 const QUESTION = "开启青少年模式后：仅展示适合内容、禁止充值、夜间 22:00-8:00 暂停聊天。确认开启？";
+
+const youthWords = (isOn: boolean): string => (isOn ? "青少年模式已开启 🛡️" : "已关闭青少年模式");
 
 function YouthMode({ profile: { is_minor }, loaded }: { profile: Profile; loaded: Loaded<Profile> }) {
   const tellChange = useTellChange();
@@ -140,7 +143,7 @@ function YouthMode({ profile: { is_minor }, loaded }: { profile: Profile; loaded
     await siteApi.put("/user/profile", { is_minor: !is_minor });
     loaded.change(profile => ({ ...profile, is_minor: !is_minor }));
     await tellChange();
-    return is_minor ? "已关闭青少年模式" : "青少年模式已开启 🛡️";
+    return youthWords(!is_minor);
   });
   return (
     <section>
@@ -154,7 +157,8 @@ function YouthMode({ profile: { is_minor }, loaded }: { profile: Profile; loaded
       >
         {is_minor ? "关闭" : "开启"}
       </Button>
-      <Outcome of={changing} />
+      {/* It may have been switched in another window since. */}
+      <Outcome of={changing.notice === youthWords(is_minor) ? changing : { ...changing, notice: "" }} />
     </section>
   );
 }
