@@ -121,7 +121,7 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
       {receipt && (
         <section className="l-info">
           <h3>{t("support.sent")}</h3>
-          {receipt.id && <TicketNumber id={receipt.id} />}
+          {receipt.id && <TicketNumber key={receipt.id} id={receipt.id} />}
           <p>{t("support.follow_up")}</p>
           <TextButton
             onClick={() => {
