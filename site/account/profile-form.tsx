@@ -19,6 +19,7 @@ export function useProfileForm(profile: Loaded<Profile>): ProfileForm {
   const tellChange = useTellChange();
   const { fields, changed, isChanged, edit, drop } = useEdits<Partial<Profile>>(profile.value ?? {}, "profile");
   const saving = useAction(async () => {
+    uploading.clear();
     await siteApi.put("/user/profile", changed);
     profile.change(value => ({ ...value, ...changed }));
     drop(changed);
