@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import { type ReactNode, useId, useState } from "react";
 import type { Person, PointsEntry, Prop } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Failure, Outcome } from "../controls/outcome";
@@ -7,7 +7,6 @@ import { Avatar } from "../controls/person";
 import { Button, Form, Table } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
-import { useWriting } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
 import { pointsReasonLabels, propLabels } from "./account-labels";
 import { Change, timeOf } from "./record-tabs";
@@ -126,38 +125,39 @@ export function PropsPage({ user }: SettingsParts) {
 export function BlacklistPage({ user }: SettingsParts) {
   const label = useId();
   const people = useLoaded(() => siteApi.list<Person>("/user/blacklist"), user.id);
-  const { fields, write, sending } = useWriting({ target_id: "" }, async ({ target_id }) => {
-    if (!target_id.trim()) return;
-    await siteApi.post("/user/blacklist", { target_id: target_id.trim() });
+  const [target, setTarget] = useState("");
+  const changing = useAction(async (task: () => Promise<unknown>) => {
+    await task();
     await people.reload();
   });
-  const removing = useAction(async (target_id: string) => {
-    await siteApi.del("/user/blacklist", { target_id });
-    await people.reload();
-  });
+  const add = () =>
+    changing.run(async () => {
+      await siteApi.post("/user/blacklist", { target_id: target.trim() });
+      setTarget(now => (now === target ? "" : now));
+    });
+  const remove = (target_id: string) => changing.run(() => siteApi.del("/user/blacklist", { target_id }));
   return (
     <>
       <h3 id={label}>黑名单</h3>
-      <Form className="l-add" onSend={() => sending.run()}>
+      <Form className="l-add" onSend={() => target.trim() && add()}>
         <input
           aria-labelledby={label}
           placeholder="输入用户 ID 拉黑"
-          value={fields.target_id}
+          value={target}
           translate="no"
-          onChange={({ target }) => write({ target_id: target.value })}
+          onChange={({ target }) => setTarget(target.value)}
         />
-        <Button type="submit" disabled={sending.isBusy}>
+        <Button type="submit" disabled={changing.isBusy}>
           拉黑
         </Button>
       </Form>
-      <Outcome of={sending} />
-      <Outcome of={removing} />
+      <Outcome of={changing} />
       <Arriving of={people} empty="暂无黑名单">
         {all =>
           all.map(({ id, name }) => (
             <div className="ui-line l-person" key={id}>
               <b translate="no">{name}</b>
-              <Button className="small danger" disabled={removing.isBusy} onClick={() => void removing.run(id)}>
+              <Button className="small danger" disabled={changing.isBusy} onClick={() => void remove(id)}>
                 移出
               </Button>
             </div>
