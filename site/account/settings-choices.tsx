@@ -22,18 +22,23 @@ const unset = Object.fromEntries(userPreferences.map(({ key, isOn }) => [key, is
 export function PreferencesPage({ user }: SettingsParts) {
   const settings = useSettings(user.id);
   const prefs = useEdits<Record<string, boolean>>({ ...unset, ...settings.value?.prefs }, "settings.prefs");
-  const fontSize = useInstant(settings, "font_size");
-  const gender = useInstant(settings, "gender_pref");
-  const letters = useInstant(settings, "accept_dm");
-  const anonymous = useInstant(settings, "hide_anonymous");
+  const fontSize = useInstant(settings, "font_size", begin);
+  const gender = useInstant(settings, "gender_pref", begin);
+  const letters = useInstant(settings, "accept_dm", begin);
+  const anonymous = useInstant(settings, "hide_anonymous", begin);
   const failure = [fontSize, gender, letters, anonymous].map(one => one.failure).find(Boolean);
   const saving = useAction(async () => {
+    begin();
     const { changed } = prefs;
     await siteApi.put("/user/settings", { prefs: changed });
     settings.change(before => ({ ...before, prefs: { ...before.prefs, ...changed } as UserSettings["prefs"] }));
     prefs.drop(changed);
     return "偏好已保存";
   });
+  /** The page tells only what came of the last press. */
+  function begin(): void {
+    for (const one of [fontSize, gender, letters, anonymous, saving]) one.clear();
+  }
   return (
     <>
       <h3>偏好设置</h3>
@@ -88,10 +93,10 @@ export function PreferencesPage({ user }: SettingsParts) {
 }
 
 /** What is saved as soon as it is chosen. It shows at once, and goes back when it couldn't be saved. */
-function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettings>, name: Name) {
+function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettings>, name: Name, begin: () => void) {
   const [chosen, setChosen] = useState<UserSettings[Name]>();
   const newest = useRef(chosen);
-  const { run, isBusy, failure } = useAction(async () => {
+  const { run, isBusy, failure, clear } = useAction(async () => {
     let saved: UserSettings[Name] | undefined;
     // Whoever chooses once more meanwhile means the last one.
     while (saved !== newest.current) {
@@ -104,11 +109,13 @@ function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettin
   return {
     value: isBusy ? chosen : settings.value?.[name],
     choose(value: UserSettings[Name]) {
+      begin();
       newest.current = value;
       setChosen(value);
       void run();
     },
     failure,
+    clear,
   };
 }
 
