@@ -162,7 +162,7 @@ function addModel(admin: AdminData): void {
     change(admin, {
       asked: {
         title: "单价（积分/1k tokens）",
-        name: "model price",
+        name: `price of ${model}`,
         text: "0.05",
         type: "price",
         async send(text) {
