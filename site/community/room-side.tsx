@@ -68,9 +68,11 @@ export function RoomSide({ rooms, current, onOpen, onDirect }: SideParts) {
 function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
   const friends = useLoaded(() => siteApi.list<Person>("/user/friends"), "friends");
   const [keywords, setKeywords] = useState("");
-  const [found, setFound] = useState<Person[] | null>(null);
+  const [found, setFound] = useState<{ keywords: string; people: Person[] } | null>(null);
   const visit = useAction(onDirect);
-  const search = useAction(async () => setFound(await siteApi.list("/user/search", { keywords: keywords.trim() })));
+  const search = useAction(async () => {
+    setFound({ keywords, people: await siteApi.list("/user/search", { keywords: keywords.trim() }) });
+  });
   const change = useAction(async (task: () => Promise<unknown>) => {
     await task();
     await friends.reload();
@@ -109,19 +111,11 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
       ))}
       {friends.value?.length === 0 && <p className="l-muted l-none">还没有好友，搜索添加一个吧～</p>}
       <Notice of={visit} />
-      <LineForm
-        label="搜索用户名添加好友"
-        button="搜索"
-        text={keywords}
-        onText={text => {
-          setKeywords(text);
-          setFound(null);
-        }}
-        action={search}
-      />
-      {found && (
+      <LineForm label="搜索用户名添加好友" button="搜索" text={keywords} onText={setKeywords} action={search} />
+      {/* Other words may have been typed before it came. */}
+      {found?.keywords === keywords && (
         <ul className="l-room-found">
-          {found.map(({ id, name, level }) => (
+          {found.people.map(({ id, name, level }) => (
             <li key={id}>
               <span translate="no">{name}</span>
               <small>Lv.{level}</small>
@@ -130,7 +124,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
               </TextButton>
             </li>
           ))}
-          {found.length === 0 && <li>没有找到这位用户。</li>}
+          {found.people.length === 0 && <li>没有找到这位用户。</li>}
         </ul>
       )}
       <Notice of={search} />
