@@ -109,7 +109,13 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
       </label>
       <PasswordField isNew={isNew} value={password} onChange={setPassword} />
       {isNew && (
-        <Tick isOn={hasAgreed} onChange={setAgreed}>
+        <Tick
+          isOn={hasAgreed}
+          onChange={isOn => {
+            setAgreed(isOn);
+            setFailure("");
+          }}
+        >
           {text("age")}
         </Tick>
       )}
