@@ -54,6 +54,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
   const title = useFreeFocus(!!shown);
 
   const remove = useAction(async () => {
+    report.clear();
     if (!(await ask("确认删除该帖子？", "删除"))) return;
     await siteApi.post(`${path}/delete`, {});
     await onChanged();
@@ -62,6 +63,8 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
   /** A reason that couldn't be sent. */
   const unsent = useRef("");
   const report = useAction(async () => {
+    remove.clear();
+    setNotice("");
     const reason = await askText("举报原因（必填，如：内容违规/侵权/广告）", unsent.current);
     if (!reason?.trim()) return;
     unsent.current = reason;
@@ -91,6 +94,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
                   <TextButton
                     onClick={() => {
                       setNotice("");
+                      report.clear();
                       setEditing(true);
                     }}
                   >
