@@ -25,6 +25,7 @@ interface CommentsParts {
 /** What readers say of a world, and to each other. */
 export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }: CommentsParts) {
   const onSent = async () => {
+    remove.clear();
     await onChanged();
     speak("评论已发表");
   };
