@@ -53,19 +53,23 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   const [won, setWon] = useState("");
   const catchUp = () => Promise.all([tellChange(), state.reload()]);
 
+  /** What is refused may have been done on another device. */
+  const post = <Answer,>(path: string, fields = {}): Promise<Answer> =>
+    siteApi.post<Answer>(path, fields).catch(async error => {
+      // Pressed once more after a lost answer, a button learns what has come of it. It must not close before.
+      if (!(error instanceof LostAnswer)) await catchUp();
+      throw error;
+    });
+
   const checkingIn = useAction(async () => {
-    const { points, consecutive, extra = "" } = await siteApi.post<Checkin>("/user/checkin", {});
+    const { points, consecutive, extra = "" } = await post<Checkin>("/user/checkin");
     await catchUp();
     return `签到成功：+${points} 积分 +1 紫晶 +1 次抽奖机会，已连续 ${consecutive} 天${extra}。快去转转盘吧！`;
   });
 
   const drawing = useAction(async () => {
     setWon("");
-    const { prize, tickets_left } = await siteApi.post<Draw>("/user/lottery/draw", {}).catch(async error => {
-      // Pressed once more after a lost answer, the button learns what was drawn. It must not close before.
-      if (!(error instanceof LostAnswer)) await state.reload();
-      throw error;
-    });
+    const { prize, tickets_left } = await post<Draw>("/user/lottery/draw");
     const sector = Math.max(
       prizes.findIndex(({ key }) => key === prize.key),
       0,
@@ -79,7 +83,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   });
 
   const exchanging = useAction(async (item: string) => {
-    await siteApi.post("/user/stardust/exchange", { item });
+    await post("/user/stardust/exchange", { item });
     await catchUp();
     return "兑换成功 ✓";
   });
