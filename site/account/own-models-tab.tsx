@@ -30,9 +30,13 @@ export function OwnModelsTab({ user }: TabParts) {
   const remove = useAction(async ({ id, name, model }: ApiConfiguration) => {
     if (!(await ask(`删除「${name || model}」？它的 API Key 也会删除。`, "删除"))) return;
     saving.clear();
-    await siteApi.del(`/user/byok?id=${encodeURIComponent(id)}`);
-    configurations.change(all => ({ ...all, items: all.items.filter(one => one.id !== id) }));
-    await configurations.reload();
+    try {
+      await siteApi.del(`/user/byok?id=${encodeURIComponent(id)}`);
+      configurations.change(all => ({ ...all, items: all.items.filter(one => one.id !== id) }));
+    } finally {
+      // It may have been deleted on another device.
+      await configurations.reload();
+    }
     return "已删除该配置";
   });
   return (
