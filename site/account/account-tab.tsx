@@ -2,7 +2,6 @@ import { useState } from "react";
 import { useNavigate } from "react-router";
 import { levelProgress, levelTitle } from "../../contract/member-titles";
 import type { Profile, SiteUser } from "../../contract/online";
-import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { Outcome } from "../controls/outcome";
@@ -18,6 +17,7 @@ import {
   PortraitUpload,
   type ProfileForm,
   ProfileOutcome,
+  SaveButton,
   SignatureField,
   useProfileForm,
 } from "./profile-form";
@@ -54,7 +54,7 @@ function OwnPage({ user, profile, form }: { user: SiteUser; profile: Profile; fo
   const navigate = useNavigate();
   const { cur, need, pct } = levelProgress(user.exp);
   return (
-    <div className="l-form">
+    <Form className="l-form" onSend={() => form.saving.run()}>
       <div className="l-own-face">
         <OwnPortrait form={form} frame={user.frame_key} size={62} />
         <div>
@@ -77,13 +77,11 @@ function OwnPage({ user, profile, form }: { user: SiteUser; profile: Profile; fo
         <input value={profile.email} translate="no" readOnly />
       </label>
       <div className="ui-actions">
-        <ActionButton className="primary" action={form.saving}>
-          保存
-        </ActionButton>
+        <SaveButton form={form} />
         <Button onClick={() => void navigate("/studio")}>我的作品</Button>
         <ProfileOutcome form={form} />
       </div>
-    </div>
+    </Form>
   );
 }
 

@@ -3,6 +3,7 @@ import { FileButton } from "../controls/file-button";
 import { Failure } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
+import { Button } from "../controls/pieces";
 import { type Action, useAction } from "../controls/use-action";
 import { type Edits, useEdits } from "../controls/use-edits";
 import type { Loaded } from "../controls/use-loaded";
@@ -82,6 +83,13 @@ export const SignatureField = ({ form: { fields, edit }, label, level }: FieldPa
       onChange={({ target }) => edit({ bio: target.value })}
     />
   </label>
+);
+
+/** Stands in a form that does the same, so that Enter saves a name too. */
+export const SaveButton = ({ form: { saving } }: { form: ProfileForm }) => (
+  <Button type="submit" className="primary" disabled={saving.isBusy}>
+    {saving.isBusy ? "正在处理…" : "保存"}
+  </Button>
 );
 
 /** What came of saving, and of the picture. */

@@ -2,14 +2,13 @@ import { Link } from "react-router";
 import { pictureTypes } from "../../contract/media-path";
 import { levelTitle } from "../../contract/member-titles";
 import type { Privileges } from "../../contract/online";
-import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
-import { Button } from "../controls/pieces";
+import { Button, Form } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { Figures } from "./figures";
-import { NameField, OwnPortrait, PortraitUpload, ProfileOutcome, SignatureField } from "./profile-form";
+import { NameField, OwnPortrait, PortraitUpload, ProfileOutcome, SaveButton, SignatureField } from "./profile-form";
 import type { SettingsParts } from "./tab-parts";
 
 /** Who the reader is, how far they have come, and what they have. */
@@ -21,7 +20,7 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
       <h3>我的账户</h3>
       <Arriving of={profile}>
         {({ email, id }) => (
-          <div className="l-form">
+          <Form className="l-form" onSend={() => form.saving.run()}>
             <div className="l-own-face">
               <OwnPortrait form={form} frame={user.frame_key} size={56} />
               <PortraitUpload form={form} accept={pictureTypes.join()}>
@@ -68,12 +67,10 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
               官方社区：<Link to="/forum">论坛</Link> · <Link to="/chat">聊天室</Link>
             </p>
             <div className="ui-actions">
-              <ActionButton className="primary" action={form.saving}>
-                保存
-              </ActionButton>
+              <SaveButton form={form} />
               <ProfileOutcome form={form} />
             </div>
-          </div>
+          </Form>
         )}
       </Arriving>
     </>
