@@ -3,6 +3,8 @@ import { useLocation } from "react-router";
 import type { Prop, SiteUser } from "../../contract/online";
 import { SignInFirst } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
+import { useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -89,11 +91,18 @@ function UserCentre({ user }: { user: SiteUser }) {
 /** In a narrow window the row of tabs is wider than the page. */
 const bringIntoView = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
 
-/** The address names the tab with which the page begins. From then on the reader chooses, until they come from elsewhere. */
+/**
+ * The address names the tab with which the page begins. From then on the reader chooses, until they come from elsewhere; the
+ * way back leads to what they have chosen.
+ */
 function useTab(): [tab: Tab, choose: (tab: Tab) => void] {
   const { key, search, state } = useLocation();
-  const [chosen, setChosen] = useState<{ at: string; tab: Tab }>();
+  const store = useKept<Store<{ at: string; tab: Tab }>>("user centre", () => ({
+    state: { at: "", tab: "account" },
+    listeners: new Set(),
+  }));
+  const chosen = usePart(store, state => state);
   const wanted = new URLSearchParams(search).get("tab") ?? (state as { tab?: unknown } | null)?.tab;
   const named = userCentreTabs.find(one => one.key === wanted)?.key ?? "account";
-  return [chosen?.at === key ? chosen.tab : named, tab => setChosen({ at: key, tab })];
+  return [chosen.at === key ? chosen.tab : named, tab => change(store, { at: key, tab })];
 }
