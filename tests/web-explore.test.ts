@@ -36,6 +36,13 @@ test("whoever comes back to the worlds stands where they left", async () => {
   await card.click();
   await page.getByRole("link", { name: "进入这个世界" }).waitFor();
   expect(await place()).toBe(0);
+  const similar = page.locator(".l-similar a").last();
+  await similar.scrollIntoViewIfNeeded();
+  const leftForSimilar = await place();
+  await similar.click();
+  await expect.poll(place).toBe(0);
+  await page.goBack();
+  await expect.poll(place).toBe(leftForSimilar);
   await page.goBack();
   await page.getByText("2 / 2").waitFor();
   expect(await place()).toBe(left);
