@@ -125,9 +125,14 @@ test("who waits at the open page for the next day can check in when it begins", 
   await page.clock.install();
   await visit("/checkin", "reader@example.com");
   await page.locator(".l-figures dd", { hasText: /\d 天/ }).waitFor();
+  await page.getByRole("button", { name: "立即签到" }).click();
+  const success = page.getByText("签到成功");
+  await success.waitFor();
   const requests = site.record();
   await page.clock.fastForward(86_402_000);
   await expect.poll(() => requests.map(({ path }) => path)).toContain("/user/checkin/calendar");
+  // What was told yesterday would seem to be of today.
+  await success.waitFor({ state: "detached" });
 });
 
 test("a paid reply shows in the points at the side, and a model of one's own costs none", async () => {

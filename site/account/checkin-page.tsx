@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import {
   type Checkin,
   type CheckinCalendar,
@@ -48,7 +48,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   const tellChange = useTellChange();
   // Whoever waits for the next day at an open page can check in when it begins.
   const state = useLoaded(readState, user.id, { everyMs: ({ untilTomorrowMs }) => untilTomorrowMs });
-  const { calendar, tickets = 0, prizes = [] } = state.value ?? {};
+  const { day, calendar, tickets = 0, prizes = [] } = state.value ?? {};
   const [rotation, setRotation] = useState(0);
   const [won, setWon] = useState("");
   const catchUp = () => Promise.all([tellChange(), state.reload()]);
@@ -88,14 +88,22 @@ function CheckinLottery({ user }: { user: SiteUser }) {
     return "兑换成功 ✓";
   });
 
+  const told = [checkingIn, drawing, exchanging];
+  const forget = useEffectEvent(() => {
+    for (const one of told) one.clear();
+  });
+  // On the next day it would seem that the reader had checked in already.
+  useEffect(() => {
+    if (day) forget();
+  }, [day]);
+
   /** The page has one place for what came of an action. */
   function begin(action: Pick<Action, "run">): void {
-    for (const one of [checkingIn, drawing, exchanging]) one.clear();
+    for (const one of told) one.clear();
     void action.run();
   }
 
   const canCheckIn = calendar?.can_today !== false;
-  const told = [checkingIn, drawing, exchanging];
   const notice = told.map(one => one.notice).find(Boolean);
   const failure = told.map(one => one.failure).find(Boolean);
   return (
@@ -231,6 +239,8 @@ const Odds = ({ prizes }: { prizes: Prize[] }) => (
 );
 
 interface CheckinState {
+  /** Such as "2026-02-28". */
+  day: string;
   calendar: CheckinCalendar;
   tickets: number;
   prizes: Prize[];
@@ -242,11 +252,11 @@ const DAY_MS = 86_400_000;
 
 async function readState(): Promise<CheckinState> {
   // The service's days turn with universal time.
-  const month = new Date().toISOString().slice(0, 7);
+  const day = new Date().toISOString().slice(0, 10);
   const [calendar, { tickets }, { prizes }] = await Promise.all([
-    siteApi.get<CheckinCalendar>("/user/checkin/calendar", { month }),
+    siteApi.get<CheckinCalendar>("/user/checkin/calendar", { month: day.slice(0, 7) }),
     siteApi.get<{ tickets: number }>("/user/lottery/status"),
     siteApi.get<{ prizes: Prize[] }>("/user/lottery/probability"),
   ]);
-  return { calendar, tickets, prizes, untilTomorrowMs: DAY_MS - (Date.now() % DAY_MS) + 1000 };
+  return { day, calendar, tickets, prizes, untilTomorrowMs: DAY_MS - (Date.now() % DAY_MS) + 1000 };
 }
