@@ -68,6 +68,14 @@ export function bonds(ctx: PageContext): void {
   const page = pageOf(ctx.db);
   page.redraw = () => bonds(ctx);
   watchLetters(ctx);
+  const hadFocus = ctx.root.contains(document.activeElement);
+  drawPage(ctx, page);
+  // The button that was pressed may be gone now.
+  if (hadFocus && document.activeElement === document.body)
+    ctx.root.querySelector<HTMLElement>(".wr-stage")?.focus({ preventScroll: true });
+}
+
+function drawPage(ctx: PageContext, page: BondsPage): void {
   const cards = latestBooks(ctx.db.books.filter(isCharacterCard));
   if (page.cards.open) {
     const leave = () => {
@@ -79,14 +87,8 @@ export function bonds(ctx: PageContext): void {
   }
   const [section] = ctx.root.children;
   const view = (section && views.get(section)) ?? openView(ctx, page);
-  if (view.isComposing) {
-    view.isWaiting = true;
-    return;
-  }
-  const hadFocus = view.section.contains(document.activeElement);
-  draw(view, cards);
-  // The button that was pressed may be gone now.
-  if (hadFocus && document.activeElement === document.body) view.section.focus({ preventScroll: true });
+  if (view.isComposing) view.isWaiting = true;
+  else draw(view, cards);
 }
 
 /** Lends the other pages what they want of this one. */
