@@ -184,6 +184,21 @@ test("a letter is read aloud until its reader wants no more of it, or goes elsew
   await read.waitFor();
 });
 
+test("the microphone closes for whoever turns from the chat to something else", async () => {
+  await page.evaluate(() => {
+    const { stream } = new AudioContext().createMediaStreamDestination();
+    navigator.mediaDevices.getUserMedia = async () => stream;
+    Object.assign(window, { hears: () => stream.active });
+  });
+  await press("语音输入");
+  await page.getByText("可以开始说话").waitFor();
+  await page.getByRole("button", { name: "结束语音" }).waitFor();
+  await press("共同记忆");
+  await expect.poll(() => page.evaluate("hears()")).toBe(false);
+  await press("聊天记录");
+  await page.getByRole("button", { name: "语音输入" }).waitFor();
+});
+
 test("a portrait that was painted waits for whoever has closed its dialog by mistake", async () => {
   await press("角色资料");
   await press("生成角色画像");

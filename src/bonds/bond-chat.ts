@@ -26,6 +26,7 @@ import {
   pageOf,
   showChange,
   sourceSave,
+  workOf,
   writeNext,
 } from "./bonds-page";
 import { mountCharacterStudio } from "./card-studio";
@@ -231,8 +232,8 @@ const tabs: Record<BondTab, (view: View, bond: Bond) => Markup> = {
   profile: profileTab,
 };
 
-function chatTab({ ctx: { db }, page }: View, bond: Bond): Markup {
-  const reply = replyTo(bond);
+function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
+  const { reply, dictation } = workOf(bond);
   const failure = lastFailure(bond);
   const isConnected = db.settings.connections.length > 0;
   const reunion = reply ? [] : availableReunion(bond);
@@ -264,7 +265,7 @@ function chatTab({ ctx: { db }, page }: View, bond: Bond): Markup {
           <footer><span id="bond-keys" dir="ltr">${!reply && isConnected && html`Ctrl Enter <span class="la-fixed">发送</span>`}</span>${
             reply
               ? button("stop", "停止生成", "", "")
-              : html`${button("hand", "手写对话", "", "text")}${mediaModelOf(db.settings, "transcription") && button("dictate", page.dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
+              : html`${button("hand", "手写对话", "", "text")}${mediaModelOf(db.settings, "transcription") && button("dictate", dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
           }</footer>
         </div>
       </div>

@@ -11,7 +11,7 @@ import { encodeBase64 } from "../../story/media-bytes";
 import { fileName } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 import { replyTo } from "./bond-replies";
-import { changeBond, pageOf } from "./bonds-page";
+import { changeBond, pageOf, showChange, workOf } from "./bonds-page";
 import { openMicrophone, recordUtterance } from "./companion-voice";
 import { mailOptions } from "./letters";
 
@@ -147,15 +147,16 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLEleme
 
 /** Listens until the speaker pauses, and adds the words to the draft. Asked again, or elsewhere, it stops listening. */
 export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
-  const page = pageOf(ctx.db);
-  if (page.dictation) return page.dictation.abort();
+  const work = workOf(bond);
+  if (work.dictation) return work.dictation.abort();
   const stop = new AbortController();
-  page.dictation = stop;
+  work.dictation = stop;
   // As long as somebody can be heard, the button says so.
-  page.redraw?.();
+  showChange(ctx.db, bond);
   let stream: MediaStream | undefined;
-  const section = document.querySelector("[data-act=dictate]")?.closest("section");
-  const watch = setInterval(() => section?.checkVisibility() || stop.abort(), 500);
+  // Whoever opens another chat speaks to somebody else.
+  const chat = document.querySelector("[data-act=dictate]")?.closest(".bd-tab");
+  const watch = setInterval(() => chat?.checkVisibility() || stop.abort(), 500);
   try {
     stream = await openMicrophone();
     ctx.toast("可以开始说话");
@@ -167,8 +168,8 @@ export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
     if (!stop.signal.aborted) throw error;
   } finally {
     clearInterval(watch);
-    page.dictation = undefined;
+    work.dictation = undefined;
     for (const track of stream?.getTracks() ?? []) track.stop();
-    page.redraw?.();
+    showChange(ctx.db, bond);
   }
 }

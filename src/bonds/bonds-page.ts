@@ -15,8 +15,6 @@ export interface BondsPage {
   cards: CardShelf;
   /** Draws the page again; absent until it has been drawn. */
   redraw?(): void;
-  /** Stops what is being dictated. */
-  dictation?: AbortController;
   /** Sees to the letters that bonds write by themselves. */
   post?: Post;
 }
@@ -48,6 +46,8 @@ export const pageOf = keptBeside(
 export interface BondWork {
   /** Each person answers one letter at a time, whichever window asks. */
   reply?: Reply;
+  /** Stops what is being dictated to them. */
+  dictation?: AbortController;
   /** Why a letter wasn't answered, and the last one that stood there then. */
   failure?: { letterId?: string; sentence: string };
   /** How the last reply in the assistant's window came to its end too early. */
