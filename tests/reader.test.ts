@@ -271,6 +271,36 @@ test("the line that is being read stays, whatever changes around it", async () =
   expect(await line()).toBe(reading);
 });
 
+test("the history is found where it was left, and at its end once the story has gone on", async () => {
+  await read("长卷");
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const left = () =>
+    page
+      .locator(".rt-list")
+      .evaluate(({ scrollTop: top, scrollHeight: end, clientHeight }) => end - clientHeight - top);
+  await page.getByText("此刻的故事").click();
+  await press("经历与分支");
+  expect(await left()).toBe(0);
+  await page.locator(".rt-list").evaluate(
+    list =>
+      new Promise(done => {
+        list.addEventListener("scroll", done, { once: true });
+        list.scrollTop = list.scrollHeight - list.clientHeight - 300;
+      }),
+  );
+  await press("当前章节");
+  expect(await page.locator(".wr-now").getAttribute("open")).toBeNull();
+  await press("经历与分支");
+  expect(await left()).toBe(300);
+  await press("当前章节");
+  service.reply("船来了。");
+  await act("等船");
+  await arrived("船来了。");
+  await press("经历与分支");
+  expect(await left()).toBe(0);
+  await press("当前章节");
+});
+
 test("the wheel moves the story also over its foot, but not while it moves a long draft there", async () => {
   await read("长卷");
   await page.getByText("自由行动与手写续章").click();

@@ -8,8 +8,12 @@ export interface OpenSave {
   visibleTurns: number;
   /** On narrow windows the side column shows only when asked for. */
   hasOpenSide: boolean;
+  /** What is told beside the story has been folded away. */
+  hasFoldedFacts?: boolean;
   /** Where its reader was, and in which turn. */
   position?: { turnId: string; offset: number };
+  /** The same in the list of its turns. */
+  historyPosition?: { turnId: string; offset: number };
   /** The newest turn, when it was read as it arrived. */
   arrived?: Turn;
   /** The reply that the model is writing. It goes on when the reader is closed. */

@@ -4,6 +4,8 @@ import { showTexts } from "../../kit/reply-text";
 import { controls, type PageResult, pageState, paginate } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
 import { button } from "../../kit/world-ui";
+import { latestTurn } from "../../story/world-scene";
+import { openSave } from "./open-save";
 import type { ReaderPlace } from "./reader-dialogs";
 import { type Timelines, type TurnRecord, timelineRail, turnRow, worldTimelines } from "./world-timelines";
 
@@ -60,7 +62,16 @@ export function drawTurns({ save, section, history }: HistoryPlace): void {
       }`,
   );
   showTexts(section);
-  if (isNew || page.page !== before.page) list.scrollTop = pageState(save).scroll ?? list.scrollHeight;
+  if (!isNew && page.page === before.page) return;
+  const { historyPosition: left } = openSave(save);
+  const isLeft = isNew && left?.turnId === latestTurn(save).id;
+  list.scrollTop = (isLeft ? left.offset : pageState(save).scroll) ?? list.scrollHeight;
+}
+
+/** Whoever comes back from another tab goes on looking where they were, unless they have played on. */
+export function rememberHistory({ save }: ReaderPlace, list: Element): void {
+  if (list.matches(".rt-list"))
+    openSave(save).historyPosition = { turnId: latestTurn(save).id, offset: list.scrollTop };
 }
 
 export function readHistory({ ctx, save }: ReaderPlace): History {

@@ -44,7 +44,7 @@ import {
   setCheckpoint,
   writeTurn,
 } from "./reader-dialogs";
-import { drawTurns, findTurns, type HistoryPlace, historyTab, readHistory } from "./reader-history";
+import { drawTurns, findTurns, type HistoryPlace, historyTab, readHistory, rememberHistory } from "./reader-history";
 import { meetingButtons, meetingsOf, peopleTab } from "./reader-people";
 import { holdEnd, keepInView, moveFromFoot, newestTurn, showNewest } from "./reader-scroll";
 import { nodeMedia, sceneArtwork } from "./site-media";
@@ -111,6 +111,8 @@ function openReader(place: ReaderPlace): Reader {
     unfold(reader, event);
     if ((event.target as Element).closest(".ordinary-record, .ordinary-compose")) sideOver(section)?.click();
   });
+  section.addEventListener("scroll", ({ target }) => rememberHistory(reader, target as Element), true);
+  section.addEventListener("toggle", ({ target }) => rememberFold(reader, target as HTMLDetailsElement), true);
   moveFromFoot(section);
   section.addEventListener("beforeinput", () =>
     section.addEventListener("input", holdEnd(reader.section), { once: true }),
@@ -157,13 +159,14 @@ function storyTab(reader: Reader): Markup {
   const { ctx, save } = reader;
   const { book, turns } = save;
   const node = nodeAt(save);
+  const { arrived, hasOpenSide, hasFoldedFacts } = openSave(save);
   const pieces: SessionPieces = {
     art: html`<div class="wr-chapter-art" data-art></div>`,
     actions: actionPanels(ctx, save),
     media: html`<div class="wr-media" data-key="${node.id}" data-media></div>`,
     meetings: meetingButtons(save),
     side: html`
-      <details class="wr-now" open><summary>此刻的故事</summary>${storyFacts(reader)}</details>
+      <details class="wr-now" ${!hasFoldedFacts && "open"}><summary>此刻的故事</summary>${storyFacts(reader)}</details>
       ${statePanels(save)}`,
     stream: streamArea(save),
     hasEnded: sceneEnded(node),
@@ -171,14 +174,13 @@ function storyTab(reader: Reader): Markup {
   };
   // A character card is read as an article.
   if (!isCharacterCard(save.book)) return ordinarySession(ctx, save, pieces);
-  const { arrived, hasOpenSide } = openSave(save);
   // What was read as it arrived stays below the turn that it answered.
   const first = turns.length - (arrived === latestTurn(save) ? 2 : 1);
   return html`
     <div class="wr-solo">
       <aside class="ordinary-conversations ${hasOpenSide && "open"}" id="wr-story-side">
         <div class="wr-solo-cover" data-cover></div>
-        <details class="wr-now" open>
+        <details class="wr-now" ${!hasFoldedFacts && "open"}>
           <summary>此刻的故事</summary>
           <p class="wr-solo-save" translate="no">${save.name}</p>
           ${storyFacts(reader)}
@@ -393,6 +395,10 @@ function needShownScene({ save, nav, newest }: Reader): void {
   if (standsAt(save, newest)) return;
   nav.redraw();
   throw new Error("存档已改变，请重新选择行动");
+}
+
+function rememberFold({ save }: Reader, fold: HTMLDetailsElement): void {
+  if (fold.matches(".wr-now")) openSave(save).hasFoldedFacts = !fold.open;
 }
 
 async function choose(reader: Reader, index: number): Promise<void> {
