@@ -195,6 +195,19 @@ test("a file that is no good gets its own sentence, and the library stays as it 
   expect(await stored()).toMatchObject({ books, saves });
 });
 
+test("the shelf shows what was played last to whoever comes back from a story", async () => {
+  driven = await drive();
+  const { page } = driven;
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+  await press("展示星河末班车");
+  await press("查看作品");
+  await press("开始手写剧情");
+  await press("书架");
+  const shown = page.locator(".wr-feature-copy");
+  await shown.getByText("继续上次的世界").waitFor();
+  expect(await shown.getByRole("heading").textContent()).toContain("星河末班车");
+});
+
 test("archived and removed worlds leave their saves, and an emptied shelf shows the way to a new one", async () => {
   driven = await drive();
   const { page, answers } = driven;

@@ -20,8 +20,9 @@ import { turnNumber } from "./world-timelines";
 
 /** What the tab is narrowed down to and shows. */
 export interface BooksTab extends ShelfCriteria {
-  /** Chosen slide of the showcase. */
+  /** Chosen slide of the showcase, as long as the same book leads it. */
   featured: number;
+  lead?: string;
   /** By book id: those drawn since the page was. Narrowing the catalogue only takes them away and puts them back. */
   cards: Map<string, HTMLElement>;
 }
@@ -91,6 +92,8 @@ export function fillBooksTab(ctx: PageContext, shelf: BooksTab): void {
 export function drawShowcase({ db, root }: PageContext, shelf: BooksTab): void {
   const { lists, inScope, display } = shelfNow(db, shelf);
   const area = root.querySelector(".wr-showcase");
+  const lead = showcaseOf(lists, inScope, shelf, 0)?.hero.id;
+  if (lead !== shelf.lead) Object.assign(shelf, { lead, featured: 0 });
   const shown = area && showcaseOf(lists, inScope, shelf, shelf.featured);
   if (!shown) return;
   redraw(area, showcase(shown, display.showImages));
