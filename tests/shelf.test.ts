@@ -195,7 +195,7 @@ test("a file that is no good gets its own sentence, and the library stays as it 
   expect(await stored()).toMatchObject({ books, saves });
 });
 
-test("the shelf shows what was played last to whoever comes back from a story", async () => {
+test("the shelf shows what was played last, and what was unfolded, to whoever comes back from a story", async () => {
   driven = await drive();
   const { page } = driven;
   const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
@@ -206,6 +206,13 @@ test("the shelf shows what was played last to whoever comes back from a story", 
   const shown = page.locator(".wr-feature-copy");
   await shown.getByText("继续上次的世界").waitFor();
   expect(await shown.getByRole("heading").textContent()).toContain("星河末班车");
+
+  await press("我的存档");
+  await press("归档");
+  await page.getByText("已归档的存档").click();
+  await press("时间线");
+  await press("书架");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent?.trim())).toBe("继续");
 });
 
 test("archived and removed worlds leave their saves, and an emptied shelf shows the way to a new one", async () => {

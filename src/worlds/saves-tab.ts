@@ -7,8 +7,15 @@ import { button, dialog, dotted, empty, field, versionLabel, when } from "../../
 import { branchedFrom, saveName } from "./world-detail";
 import { turnCount } from "./world-timelines";
 
+/** What the tab shows. */
+export interface SavesTab {
+  saveSearch: string;
+  /** The reader has unfolded the saves that were put away. */
+  showsArchived?: boolean;
+}
+
 /** All saves of all worlds, then the novels made from them. */
-export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {
+export function savesTab(ctx: PageContext, saves: Save[], { saveSearch, showsArchived }: SavesTab): Markup {
   const { novelManuscripts } = ctx.db.settings;
   const manuscripts: Novel[] = Array.isArray(novelManuscripts) ? novelManuscripts : [];
   if (saves.length === 0)
@@ -24,7 +31,7 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
       <div class="wr-tools">
         ${saves.length > 1 && button("compare", "周目对照", "", "text")}
         <span class="wr-search">
-          <input type="search" name="saveSearch" aria-label="搜索存档" placeholder="存档名、作品名、身份或当前章节" value="${search}">
+          <input type="search" name="saveSearch" aria-label="搜索存档" placeholder="存档名、作品名、身份或当前章节" value="${saveSearch}">
           ${button("clear-save-search", "清空搜索", "", "text")}
         </span>
       </div>
@@ -33,7 +40,7 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
     <div class="wr-saves">${saves.filter(save => !save.archived).map(saveRow)}</div>
     ${
       archived.length > 0 &&
-      html`<details class="wr-archived-saves"><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(saveRow)}</div></details>`
+      html`<details class="wr-archived-saves" ${showsArchived && "open"}><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(saveRow)}</div></details>`
     }
     ${novels(manuscripts)}`;
 }

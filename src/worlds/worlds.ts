@@ -23,7 +23,7 @@ import {
 } from "./books-tab";
 import { compareSaves } from "./compare-saves";
 import { manageBook } from "./manage-book";
-import { archiveSave, filterSaves, renameSave, savesTab } from "./saves-tab";
+import { archiveSave, filterSaves, renameSave, type SavesTab, savesTab } from "./saves-tab";
 import { hasTag, isWrittenStory, shelfLists } from "./shelf-lists";
 import {
   openShelfSearches,
@@ -38,10 +38,9 @@ import { prefs, startDialog } from "./world-options";
 import { renderReader } from "./world-reader";
 
 /** Where the user is on the shelf. It lives as long as the window's page. */
-interface Shelf extends BooksTab {
+interface Shelf extends BooksTab, SavesTab {
   screen: "shelf" | "detail" | "reader";
   tab: "books" | "saves";
-  saveSearch: string;
   /** The world of the detail screen. */
   bookId?: string;
   /** The save of the reader. */
@@ -108,7 +107,7 @@ function drawSaves(ctx: PageContext, shelf: Shelf): void {
   const section = draw(
     ctx,
     "saves",
-    html`<div class="wr-shelf">${masthead("saves")}${savesTab(ctx, saves, shelf.saveSearch)}</div>`,
+    html`<div class="wr-shelf">${masthead("saves")}${savesTab(ctx, saves, shelf)}</div>`,
   );
   filterSaves(section, shelf.saveSearch);
 }
@@ -143,6 +142,7 @@ function draw(ctx: PageContext, screen: string, page: Markup): HTMLElement {
       readField(ctx, event);
     });
     section.addEventListener("input", event => (event as InputEvent).isComposing || readField(ctx, event));
+    section.addEventListener("toggle", event => readFold(ctx, event), true);
   }
   redraw(section, page);
   return section;
@@ -169,6 +169,13 @@ function readField(ctx: PageContext, { target }: Event): void {
     shelf.sort = value as ShelfSort;
     worlds(ctx);
   }
+}
+
+/** A search unfolds by itself what it finds. */
+function readFold({ db }: PageContext, { target }: Event): void {
+  const shelf = shelfOf(db);
+  const fold = target as HTMLDetailsElement;
+  if (fold.matches(".wr-archived-saves") && !shelf.saveSearch.trim()) shelf.showsArchived = fold.open;
 }
 
 /** Keeps the page as long as it is scrolled: a shorter list must not pull the field away under the one who types. */
