@@ -287,8 +287,14 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.getByRole("button", { name: "发送" }).click();
   const refusal = panel.getByText("这位角色正在回复，请稍候。");
   await refusal.waitFor();
+  // Older letters stay where they are while they are read.
+  const letters = page.locator(".bd-letters");
+  await letters.press("Home");
+  await expect.poll(() => letters.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
   answer();
   await refusal.waitFor({ state: "detached" });
+  await page.getByText("风停了就走。").waitFor();
+  expect(await letters.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
   expect(await panel.getByRole("textbox").inputValue()).toBe("带不带灯？");
   await page.click("#open-settings");
   await page.getByRole("tab", { name: "阅读与外观" }).click();

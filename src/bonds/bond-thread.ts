@@ -72,6 +72,8 @@ function arrivedAs(area: HTMLElement, { messages }: Bond): (() => number) | unde
   const place = `[data-key="${CSS.escape(messages.at(-1)?.id ?? "")}"]`;
   if (!arriving || area.querySelector(place)) return undefined;
   const { top } = arriving.getBoundingClientRect();
+  // Somebody reads older letters, which stay where they are.
+  if (top >= area.getBoundingClientRect().bottom) return undefined;
   return () => (area.querySelector(place)?.getBoundingClientRect().top ?? top) - top;
 }
 
