@@ -104,11 +104,14 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
 /** A dialog that has to stay prevents its "cancel" event. */
 export function obeyEscape(dialog: HTMLDialogElement, event: KeyboardEvent): void {
   if (event.key !== "Escape" || event.defaultPrevented || dialog !== topmostDialog()) return;
-  // The browser empties a search first.
-  if (event.target instanceof HTMLInputElement && event.target.type === "search" && event.target.value) return;
+  if (emptiesSearch(event)) return;
   event.preventDefault();
   askToClose(dialog);
 }
+
+/** Whether the browser takes Escape for itself. */
+export const emptiesSearch = ({ target }: KeyboardEvent): boolean =>
+  target instanceof HTMLInputElement && target.type === "search" && target.value !== "";
 
 function askToClose(dialog: HTMLDialogElement): void {
   if (dialog.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();

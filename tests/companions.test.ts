@@ -287,6 +287,10 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.getByRole("button", { name: "发送" }).click();
   const refusal = panel.getByText("这位角色正在回复，请稍候。");
   await refusal.waitFor();
+  const contacts = page.getByRole("searchbox", { name: "查找联系人" });
+  await contacts.fill("闻");
+  await contacts.press("Escape");
+  expect(await contacts.inputValue()).toBe("");
   // Older letters stay where they are while they are read.
   const letters = page.locator(".bd-letters");
   await letters.press("Home");

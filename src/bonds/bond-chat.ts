@@ -1,5 +1,6 @@
 import type { Bond, Book } from "../../contract/library";
 import { mediaModelOf } from "../../contract/model-address";
+import { emptiesSearch } from "../../kit/dialogs";
 import { icon } from "../../kit/icons";
 import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
@@ -128,8 +129,8 @@ function openView(ctx: PageContext, page: BondsPage): View {
     view.isWaiting = false;
   });
   section.addEventListener("focusout", () => keepDraft(view));
-  section.addEventListener("keydown", ({ key }) => {
-    if (key === "Escape") section.querySelector<HTMLElement>("[data-act=stop]")?.click();
+  section.addEventListener("keydown", event => {
+    if (event.key === "Escape" && !emptiesSearch(event)) section.querySelector<HTMLElement>("[data-act=stop]")?.click();
   });
   section.addEventListener(
     "scroll",
