@@ -321,7 +321,11 @@ async function speak(text: string, signal: AbortSignal): Promise<void> {
 send.addEventListener("click", () => void submit());
 voice.addEventListener("click", () => (call ? endCall() : void startCall()));
 settings.addEventListener("click", () => void ask("settings", ""));
-purpose.addEventListener("change", showControls);
+purpose.addEventListener("change", () => {
+  // It was said of the other purpose.
+  say("");
+  showControls();
+});
 post.addEventListener("change", showControls);
 input.addEventListener("input", keepDraft);
 input.addEventListener("keydown", event => {
