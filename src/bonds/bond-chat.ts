@@ -332,14 +332,7 @@ function drawWelcome(view: View, cards: Book[]): void {
   const { ctx, page, section } = view;
   const { archived } = page;
   const recent = archived ? [] : view.recent;
-  if (!recent) {
-    recentEncounters(ctx.db)
-      .then(found => {
-        view.recent = found;
-        page.redraw?.();
-      })
-      .catch(console.error);
-  }
+  if (!archived) findRecent(view).catch(console.error);
   const shownCards = archived || !recent || recent.length > 0 ? [] : cards.slice(0, 3);
   const gallery = [
     ...(recent ?? []).map(
@@ -378,6 +371,15 @@ function drawWelcome(view: View, cards: Book[]): void {
         ${!archived && ctx.db.bonds.some(bond => bond.archived) && button("archives", "已归档", "", "text")}
       </div>`,
   );
+}
+
+/** Since the last drawing the reader may have met others. */
+async function findRecent(view: View): Promise<void> {
+  const found = await recentEncounters(view.ctx.db);
+  const people = (list?: Encounter[]) => list?.map(({ save, character }) => `${save.id} ${character.id}`).join();
+  if (people(found) === people(view.recent)) return;
+  view.recent = found;
+  view.page.redraw?.();
 }
 
 function filterContacts(section: HTMLElement): void {
