@@ -102,11 +102,15 @@ function showControls(): void {
 
 /** What was typed for somebody waits for them, also when the panel turns to another person or closes. */
 const draftKey = ({ id }: Profile): string => `ltxy-letter:${id}`;
+/** It is there while what was typed is a task. */
+const taskKey = ({ id }: Profile): string => `ltxy-task:${id}`;
 
 function keepDraft(): void {
   if (!profile) return;
-  if (input.value) localStorage.setItem(draftKey(profile), input.value);
-  else localStorage.removeItem(draftKey(profile));
+  const keep = (key: string, isKept: unknown) =>
+    isKept ? localStorage.setItem(key, input.value) : localStorage.removeItem(key);
+  keep(draftKey(profile), input.value);
+  keep(taskKey(profile), input.value && isTask());
 }
 
 /** The panel's first person, or what has changed of them. What is being written and chosen stays. */
@@ -115,6 +119,7 @@ function display(next: Profile): void {
     input.value = localStorage.getItem(draftKey(next)) ?? "";
     input.focus();
   }
+  const wasTask = !profile && !next.startVoice && localStorage.getItem(taskKey(next));
   const sent = lastSent(next);
   const isNew = sent?.id !== lastSent(profile)?.id;
   profile = next;
@@ -130,6 +135,7 @@ function display(next: Profile): void {
   find("header p").textContent = [world, saveName].filter(Boolean).join(" · ");
   document.title = `${name} · 澜庭助手`;
   offer(purpose, [{ id: "chat", label: "陪伴聊天" }, ...(hasOffice ? [{ id: "task", label: "派发任务" }] : [])]);
+  if (wasTask && hasOffice) purpose.value = "task";
   offer(post, [...(appointments.length > 1 ? [{ id: "", label: "选择本次岗位" }] : []), ...appointments]);
   showLetters(history);
   showControls();
@@ -324,6 +330,7 @@ settings.addEventListener("click", () => void ask("settings", ""));
 purpose.addEventListener("change", () => {
   // It was said of the other purpose.
   say("");
+  keepDraft();
   showControls();
 });
 post.addEventListener("change", showControls);

@@ -268,6 +268,16 @@ test("the small window shows who is here, answers, follows the settings, and goe
   arrive();
   await panel.getByText("灯我来拿。").waitFor();
   expect(await panel.getByRole("textbox").inputValue()).toBe("");
+  // What was to be a task doesn't become a letter.
+  await panel.getByLabel("消息用途").selectOption("task");
+  await panel.getByRole("textbox").fill("列一张清单");
+  await panel.close({ runBeforeUnload: true });
+  await until(() => panel.isClosed());
+  await press("澜庭助手");
+  panel = await driven.otherPage("陪伴聊天");
+  await panel.getByRole("button", { name: "派发任务" }).waitFor();
+  expect(await panel.getByRole("textbox").inputValue()).toBe("列一张清单");
+  await panel.getByLabel("消息用途").selectOption("chat");
   await press("管理");
   await press("昵称、头像和置顶");
   await page.getByLabel("昵称").fill("阿舟");
