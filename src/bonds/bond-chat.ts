@@ -136,7 +136,9 @@ function openView(ctx: PageContext, page: BondsPage): View {
     "scroll",
     ({ target }) => {
       const bond = shownBond(view);
-      if (bond && (target as Element).matches(".bd-letters")) rememberScroll(target as HTMLElement, bond);
+      const area = target as HTMLElement;
+      if (bond && area.matches(".bd-letters")) rememberScroll(area, bond);
+      if (bond && area.matches(".bd-memories")) workOf(bond).memoryScroll = area.scrollTop;
     },
     true,
   );
@@ -177,6 +179,8 @@ function draw(view: View, cards: Book[]): void {
   showTexts(section);
   const letters = section.querySelector<HTMLElement>(".bd-letters");
   if (letters) drawThread(letters, bond);
+  const memories = section.querySelector(".bd-memories");
+  if (memories) memories.scrollTop ||= workOf(bond).memoryScroll ?? 0;
   // Where somebody has typed, the markup has no say any more.
   const typed = { draft: bond.draft ?? "", letters: threadState(bond).query };
   for (const [name, text] of Object.entries(typed)) {

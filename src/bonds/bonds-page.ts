@@ -52,6 +52,8 @@ export interface BondWork {
   failure?: { letterId?: string; sentence: string };
   /** How the last reply in the assistant's window came to its end too early. */
   notice?: string;
+  /** Where the list of what the two share was left. */
+  memoryScroll?: number;
   /** Their figure has just been ordered, by whichever dialog. */
   isOrdering?: boolean;
   /** The last portrait that was painted and not taken yet. */
