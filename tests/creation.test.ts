@@ -170,6 +170,11 @@ test("advanced works have rules, lore and settings of the studio, and a mistake 
   await page.locator("[data-entry]", { hasText: "北堤" }).waitFor();
   await saved();
   expect((await stored()).book.worldEntries).toMatchObject([{ name: "北堤", text: "渡船靠岸的地方。" }]);
+  await page.getByRole("searchbox", { name: "搜索条目" }).fill("南岸");
+  await tab("角色");
+  await tab("世界与规则");
+  expect(await page.getByRole("searchbox", { name: "搜索条目" }).inputValue()).toBe("南岸");
+  expect(await page.locator("[data-entry]", { hasText: "北堤" }).isVisible()).toBe(false);
 });
 
 test("a reader's view of the draft leaves nothing in the library", async () => {

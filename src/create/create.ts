@@ -142,6 +142,7 @@ function render(view: View): void {
   if (editor) {
     showNames(section, editor.draft.book);
     showSteps(section, editor);
+    showSearch(section, editor);
   }
   showNode(section);
   if (editor && status) say(view, status);
@@ -271,7 +272,7 @@ function onInput(view: View, event: Event): void {
   const { editor, section, isComposing } = view;
   const field = event.target as HTMLInputElement;
   if (!editor || isComposing) return;
-  if ("search" in field.dataset) filterEntries(section, editor.draft.book, field.value);
+  if ("search" in field.dataset) filterEntries(section, editor.draft.book, (editor.search = field.value));
   const path = field.dataset.path;
   if (!path) return;
   if (isGone(view)) {
@@ -329,6 +330,17 @@ function stepByKey(section: HTMLElement, event: KeyboardEvent): void {
   if ((target as Element).matches("input:not([type=checkbox]), textarea")) return;
   event.preventDefault();
   section.querySelector<HTMLElement>(`[data-act=${isForth ? "redo" : "undo"}]`)?.click();
+}
+
+/** The tab has been left and drawn anew since somebody searched there. */
+function showSearch(section: HTMLElement, editor: DraftEditor): void {
+  const { draft, search = "" } = editor;
+  const field = section.querySelector<HTMLInputElement>("[data-search]");
+  // The first entry after the last one has gone is to be seen.
+  if (!draft.book.worldEntries?.length) editor.search = "";
+  if (!field || field.value === search) return;
+  field.value = search;
+  filterEntries(section, draft.book, search);
 }
 
 function filterEntries(section: HTMLElement, { worldEntries = [] }: Book, text: string): void {

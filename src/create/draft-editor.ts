@@ -15,6 +15,8 @@ export interface DraftEditor {
   tab: EditorTab;
   /** Id of the selected node. */
   nodeId: string;
+  /** What is looked for among the entries of the world. */
+  search?: string;
   report: ValidationReport | null;
   undo: Book[];
   redo: Book[];
