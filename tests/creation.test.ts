@@ -99,6 +99,15 @@ test("a branching story is written from the starter, tried, undone and published
   }
   await expect.poll(() => field("正文").inputValue()).toBe("雾号");
 
+  // One help at a time, which says for which text it writes.
+  const helps = page.locator(".la-floating h3");
+  await press("辅助写作");
+  await press(/^岸上/);
+  expect(await helps.allTextContents()).toEqual(["登船"]);
+  await press("辅助写作");
+  await expect.poll(() => helps.allTextContents()).toEqual(["岸上"]);
+  await page.keyboard.press("Escape");
+
   await tab("其他设置");
   await page.locator("#stage").evaluate(stage => stage.scrollTo(0, stage.scrollHeight));
   await tab("发布");

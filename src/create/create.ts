@@ -18,6 +18,7 @@ import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } fr
 import { versionsOf } from "./publish-draft";
 import { siteRow, siteRowName, updateSiteField } from "./site-config-form";
 import { entryWords } from "./world-rules";
+import { closeHelp } from "./writing-help";
 
 const AUTOSAVE_MS = 260;
 
@@ -59,7 +60,7 @@ export function create(ctx: PageContext): void {
     return;
   }
   if (known && isGone(known)) ctx.toast(GONE);
-  for (const box of document.querySelectorAll<HTMLDialogElement>(".la-floating")) box.close();
+  void closeHelp();
   const view: View = {
     ctx,
     section: ctx.root,

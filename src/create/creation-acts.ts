@@ -258,7 +258,7 @@ function help(
     const selection = box ? { start: box.selectionStart, end: box.selectionEnd } : undefined;
     const done = () =>
       page.editor?.draft === draft ? changed({ isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
-    aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, done, selection, kind, scope: section });
+    return aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, done, selection, kind, scope: section });
   });
 }
 

@@ -36,12 +36,25 @@ const AROUND = 2000;
 
 const GONE = "原文所在的位置已被移除，建议仍保留在这里，可以复制。";
 
-/** Asks a model for passages, lets the author compare and change them, and puts one into the draft. */
-export function aiHelp(
+/** Ends when the words in it are kept. */
+export async function closeHelp(): Promise<void> {
+  const box = document.querySelector<HTMLDialogElement>(".la-floating");
+  if (!box) return;
+  const closed = new Promise(done => box.addEventListener("close", done));
+  box.close();
+  await closed;
+}
+
+/**
+ * Asks a model for passages, lets the author compare and change them, and puts one into the draft. The author may go on to
+ * another text beside it, so it names its own; of two, nobody would know which one writes where.
+ */
+export async function aiHelp(
   ctx: PageContext,
   book: Book,
   { target, about, done, selection, kind = "开场候选", scope }: HelpOptions,
-): HTMLDialogElement {
+): Promise<void> {
+  await closeHelp();
   const start = target.read() ?? "";
   const slice = selection && selection.end > selection.start ? selection : { start: 0, end: start.length };
   const quoted = start.slice(slice.start, slice.end);
@@ -50,6 +63,7 @@ export function aiHelp(
     <dialog class="l-dialog la-floating" aria-label="辅助写作">
       <header><h2>辅助写作</h2><button type="button" class="l-close" data-close aria-label="关闭">${icon("x", 18)}</button></header>
       <div class="dlg-body la-form">
+        ${target.title && html`<h3 translate="no">${target.title}</h3>`}
         <p class="la-note">生成建议时会将作品名称、当前节点正文和写作要求发给已配置的模型。</p>
         <label class="ui-field"><span>候选类型</span><select name="kind">${kinds.map(one => html`<option ${one === kind && "selected"}>${one}</option>`)}</select></label>
         <label class="ui-field"><span>写作要求</span><textarea class="st-sheet" name="wish" style="--rows:2" placeholder="例如：保持悬疑气氛，补写窗外的声音。" translate="no"></textarea></label>
@@ -181,7 +195,6 @@ export function aiHelp(
   keepEntries(ctx, box, about);
   if (text.value) addCandidate(text.value);
   else answer.hidden = true;
-  return box;
 }
 
 const SYSTEM = "你是互动小说作者的中文写作助手。根据给定场景与作者要求提出可直接采用的正文，保留角色和剧情事实。";
