@@ -251,6 +251,10 @@ test("a personal backup goes out in its scope and comes back", async () => {
   const file = join(app.profile, "我的备份.ltbackup");
   await open("data");
   await app.page.click("[data-scope=bonds]");
+  // The page is drawn anew, and what was left out stays so.
+  await app.page.click("[data-act=cache]");
+  await notice("可重建缓存已清理");
+  expect(await app.page.isChecked("[data-scope=bonds]")).toBe(false);
   app.answers.push(file, file);
   await app.page.click("[data-act=backup]");
   await notice("个人备份已保存");

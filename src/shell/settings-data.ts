@@ -1,4 +1,5 @@
 import type { BackupPreview, BackupScope, DataSpace, ReleaseOffer } from "../../contract/bridge";
+import { keptBeside } from "../../contract/kept-beside";
 import { tick } from "../../kit/form-fields";
 import { type Acts, element, fill, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -10,8 +11,12 @@ const scopes: [key: keyof BackupScope, label: string][] = [
   ["office", "办公任务、材料摘录与成果记录"],
 ];
 
+/** What is ticked holds as long as the dialog is open, also while another tab is in front. */
+const scopeIn = keptBeside((_page: Element): BackupScope => ({ bonds: true, drafts: true, office: true }));
+
 export function showData(page: HTMLElement, ctx: PageContext): void {
   const { path, version } = ctx.info;
+  const scope = scopeIn(page);
   fill(
     page,
     html`
@@ -24,7 +29,7 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
         <h3>个人备份</h3>
         <p class="s-note">世界和游玩存档随备份保存。外部项目原文件保留在原目录，换机后重新连接模型。</p>
         <p class="s-note">游玩页面的个人 CSS、快捷指令和显示设置不在备份中。换机时请复制资料目录里的 reader-preferences 文件夹。</p>
-        ${scopes.map(([key, label]) => tick({ "data-scope": key }, label, true))}
+        ${scopes.map(([key, label]) => tick({ "data-scope": key }, label, scope[key]))}
         <div class="ui-actions">
           <button type="button" class="wr-btn" data-act="backup">导出个人备份</button>
           <button type="button" class="wr-btn" data-act="restore">从备份恢复</button>
@@ -44,6 +49,10 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
         </div>
       </section>`,
   );
+  for (const [key] of scopes)
+    page.querySelector(`[data-scope=${key}]`)?.addEventListener("change", ({ target }) => {
+      scope[key] = (target as HTMLInputElement).checked;
+    });
   const space = page.querySelector(".s-space") as HTMLElement;
   ctx.api.dataSpace().then(
     ({ library, recovery, cache }) => {
@@ -95,8 +104,7 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
       }),
     backup: (_id, button) =>
       whileBusy(button, async () => {
-        const boxes = button.closest("section")?.querySelectorAll<HTMLInputElement>("[data-scope]") ?? [];
-        const scope: BackupScope = Object.fromEntries([...boxes].map(box => [box.dataset.scope, box.checked]));
+        const scope = { ...scopeIn(button.closest(".s-page") as Element) };
         await ctx.save();
         if (await api.exportBackup(scope)) toast("个人备份已保存");
       }),
