@@ -199,6 +199,25 @@ test("the microphone closes for whoever turns from the chat to something else", 
   await page.getByRole("button", { name: "语音输入" }).waitFor();
 });
 
+test("what was dictated is written also when its speaker ends it by the button", async () => {
+  await page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = async () => {
+      const context = new AudioContext();
+      const [voice, stream] = [new OscillatorNode(context), new MediaStreamAudioDestinationNode(context)];
+      voice.connect(stream);
+      voice.start();
+      return stream.stream;
+    };
+  });
+  await page.fill("[name=draft]", "");
+  await press("语音输入");
+  await page.getByText("可以开始说话").waitFor();
+  await page.waitForTimeout(500);
+  await press("结束语音");
+  await expect.poll(() => page.inputValue("[name=draft]")).not.toBe("");
+  await page.fill("[name=draft]", "");
+});
+
 test("a portrait that was painted waits for whoever has closed its dialog by mistake", async () => {
   await press("角色资料");
   await press("生成角色画像");

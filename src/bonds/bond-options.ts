@@ -11,7 +11,7 @@ import { encodeBase64 } from "../../story/media-bytes";
 import { fileName } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 import { replyTo } from "./bond-replies";
-import { changeBond, pageOf, showChange, workOf } from "./bonds-page";
+import { changeBond, isShown, pageOf, showChange, workOf } from "./bonds-page";
 import { openMicrophone, recordUtterance } from "./companion-voice";
 import { mailOptions } from "./letters";
 
@@ -145,27 +145,31 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLEleme
   button.ariaPressed = "true";
 }
 
-/** Listens until the speaker pauses, and adds the words to the draft. Asked again, or elsewhere, it stops listening. */
+/** Listens until the speaker pauses, presses the button again or turns to somebody else, and adds the words to the draft. */
 export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
+  const page = pageOf(ctx.db);
   const work = workOf(bond);
   if (work.dictation) return work.dictation.abort();
+  const end = (work.dictation = new AbortController());
   const stop = new AbortController();
-  work.dictation = stop;
   // As long as somebody can be heard, the button says so.
   showChange(ctx.db, bond);
   let stream: MediaStream | undefined;
-  // Whoever opens another chat speaks to somebody else.
-  const chat = document.querySelector("[data-act=dictate]")?.closest(".bd-tab");
-  const watch = setInterval(() => chat?.checkVisibility() || stop.abort(), 500);
+  const section = document.querySelector("[data-act=dictate]")?.closest("section");
+  const watch = setInterval(() => {
+    if (!section?.checkVisibility()) stop.abort();
+    else if (!isShown(ctx.db, bond) || page.tab !== "chat") end.abort();
+  }, 500);
   try {
     stream = await openMicrophone();
     ctx.toast("可以开始说话");
-    const bytes = await recordUtterance(stream, stop.signal);
+    const bytes = await recordUtterance(stream, stop.signal, end.signal);
     const words = await ctx.api.transcribeVoice({ id: uid(), bytes });
     bond.draft = (bond.draft ?? "") + words;
     await ctx.save(bond, "draft");
   } catch (error) {
-    if (!stop.signal.aborted) throw error;
+    // Nothing was said before the end.
+    if (!stop.signal.aborted && (error as Error).name !== "AbortError") throw error;
   } finally {
     clearInterval(watch);
     work.dictation = undefined;

@@ -46,7 +46,7 @@ export const pageOf = keptBeside(
 export interface BondWork {
   /** Each person answers one letter at a time, whichever window asks. */
   reply?: Reply;
-  /** Stops what is being dictated to them. */
+  /** Something is being dictated to them: says that it is at its end. */
   dictation?: AbortController;
   /** Why a letter wasn't answered, and the last one that stood there then. */
   failure?: { letterId?: string; sentence: string };
