@@ -113,6 +113,11 @@ test("a branching story is written from the starter, tried, undone and published
   await tab("发布");
   expect(await namesIn(".la-publish button")).toEqual(["检查作品", "导出 .ltworld", "导出网站配置", "发布至本地书架"]);
   expect(await page.locator("#stage").evaluate(stage => stage.scrollTop)).toBe(0);
+  // What a check has found holds until the next change.
+  await press("检查作品");
+  await page.getByText("作品校验通过").waitFor();
+  await field("更新说明").pressSequentially("初版");
+  await page.getByText("作品校验通过").waitFor({ state: "detached" });
   await press("发布至本地书架");
   await press("确认发布");
   await page.getByText("已发布至本地书架。").waitFor();

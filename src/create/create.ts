@@ -228,8 +228,10 @@ function changed(view: View, { isDrawn = false, isStep = true } = {}): void {
   if (isGone(view)) throw new Error(GONE);
   if (isStep) recordStep(editor);
   noteRelease(view.ctx.db, editor.draft);
+  // It goes from the page too.
+  const hadReport = !!editor.report;
   touchDraft(editor);
-  if (isDrawn) render(view);
+  if (isDrawn || hadReport) render(view);
   else showSteps(section, editor);
   say(view, "正在保存…");
   clearTimeout(view.timer);
