@@ -45,6 +45,9 @@ test("a branching story is written from the starter, tried, undone and published
   await driven.screenshot("create-details");
   await tab("剧情");
   await driven.screenshot("create-scene");
+  // A long choice moves within its field, and not the page with it.
+  await field("选项文字").last().fill("沿着堤岸走到灯塔下面。".repeat(9));
+  expect(await page.locator("#stage").evaluate(stage => stage.scrollWidth - stage.clientWidth)).toBe(0);
   await press(/^登船/);
   await field("正文").fill("汽笛响过三声，船离了岸。");
   await press("撤销");
