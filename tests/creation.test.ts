@@ -63,6 +63,10 @@ test("a branching story is written from the starter, tried, undone and published
   await expect.poll(() => named()).toEqual(["旧渡口", "末班船", "岸上"]);
   await page.keyboard.press("Control+z");
   await expect.poll(named).toEqual(["旧渡口", "登船", "岸上"]);
+  const ending = page.getByLabel("结局节点");
+  await ending.press("Space");
+  await ending.press("Control+z");
+  await expect.poll(() => ending.isChecked()).toBe(false);
   await press(/^登船/);
 
   await press("节点调试");

@@ -173,9 +173,9 @@ function showValues(section: HTMLElement, isNewBook: boolean): void {
   for (const field of section.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
     ":is(input, textarea):is([data-path], [data-check])",
   )) {
-    if (field === document.activeElement && !isNewBook) continue;
+    const isTyped = field === document.activeElement && !isNewBook;
     if (field.type === "checkbox") (field as HTMLInputElement).checked = (field as HTMLInputElement).defaultChecked;
-    else if (field.value !== field.defaultValue) field.value = field.defaultValue;
+    else if (!isTyped && field.value !== field.defaultValue) field.value = field.defaultValue;
   }
   for (const option of section.querySelectorAll<HTMLOptionElement>("[data-path] > option"))
     if (option.defaultSelected) option.selected = true;
