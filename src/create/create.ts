@@ -288,8 +288,9 @@ function onInput(view: View, event: Event): void {
   else if (!writeField(book, path, field)) return;
   const name = path.split(".").at(-1);
   if (name === "title" || name === "name") showNames(section, book);
-  // What a picture is used for stands elsewhere too.
-  const isElsewhere = bindings.includes(name as never) || !showHeading(section, book, path);
+  // What a picture is used for, and how it is called, stands elsewhere too.
+  const isElsewhere =
+    bindings.includes(name as never) || path.startsWith("asset.") || !showHeading(section, book, path);
   changed(view, { isDrawn: isNew || isElsewhere || name === "ending" });
 }
 
