@@ -279,10 +279,16 @@ const siteConfig: Table = {
 };
 
 function changeRow(action: "add" | "up" | "down"): Act {
-  return withEditor(({ draft }, id, { changed, openRow }) => {
+  return withEditor(({ draft }, id, { section, changed, openRow }) => {
     const row = changeSiteRow(draft.book, action, id);
     changed({ isDrawn: true });
-    if (row) requestAnimationFrame(() => openRow(row));
+    if (!row) return;
+    // The fold that a row has left is now that of the other one.
+    const [left, taken] = [id, row].map(one =>
+      section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(one)}"]`),
+    );
+    if (left && taken) left.open = taken.open;
+    requestAnimationFrame(() => openRow(row));
   });
 }
 
