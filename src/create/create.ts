@@ -68,12 +68,14 @@ export function create(ctx: PageContext): void {
     saves: 0,
     isComposing: false,
     enter(draft) {
+      void closeHelp();
       view.editor = open(draft);
       render(view);
     },
     async leave() {
       clearTimeout(view.timer);
       await ctx.save(ctx.db.drafts);
+      await closeHelp();
       view.editor = undefined;
       render(view);
     },
