@@ -87,7 +87,7 @@ export function versionLabel(version: string | number | undefined): string {
   return /^\d{4}-\d{2}-\d{2}T/.test(text) ? text.slice(0, 10) : `v${text}`;
 }
 
-/** A form in a modal dialog. It stays open, with its entries and what is wrong, when the handler fails. */
+/** A form in a modal dialog. It stays open with its entries when the handler gives false, or fails: then with what is wrong. */
 export function dialog(
   title: string | Markup,
   body: Markup,
@@ -113,8 +113,7 @@ export function dialog(
     const button = form.querySelector<HTMLButtonElement>("[type=submit]");
     if (!onSubmit || !button) return;
     void workInDialog(box, button, async () => {
-      await onSubmit(new FormData(form), box);
-      box.close(SENT);
+      if ((await onSubmit(new FormData(form), box)) !== false) box.close(SENT);
     });
   });
   // In a closed fold the browser can't show which field it finds fault with, and nothing would seem to happen.

@@ -100,9 +100,13 @@ test("a folder, a goal and materials become a document whose citations can be fo
 
   // A name too long for its list.
   const named = path("写一份海塘周报，先列风险，每个数字注明来源。.docx");
-  app.answers.push(named);
   await act("export").click();
   await dialog().getByLabel("文件格式").selectOption("docx");
+  // Whoever turns back at the question for a place goes on in the form.
+  const asked = app.questions.length;
+  await submit();
+  await expect.poll(() => app.questions.length).toBe(asked + 1);
+  app.answers.push(named);
   await submit();
   await page.locator(".of-item", { hasText: "每个数字注明来源。.docx" }).waitFor();
   expect(await page.locator("#stage").evaluate(stage => stage.scrollWidth - stage.clientWidth)).toBe(0);

@@ -327,13 +327,13 @@ function convertLegacy(draft: Draft, done: () => void): void {
       const report = html`
         <p><span>来源：</span><span translate="no">${title}</span></p>
         <p>可加入 ${entries.length} 条资料。历史对话将标注为作者专用。原背包与人物记忆缺少可靠状态，保留为缺失。</p>`;
-      if ((await ask("转换报告", report, [cancel, ["add", "加入草稿", true]])) !== "add") return;
+      if ((await ask("转换报告", report, [cancel, ["add", "加入草稿", true]])) !== "add") return false;
       const { book } = draft;
       applyRules(book, {
         worldEntries: [...(book.worldEntries ?? []), ...entries],
         ...(!book.summary && summary && { summary }),
       });
-      done();
+      return done();
     },
     "应用设置",
   );

@@ -448,9 +448,9 @@ function exportVersion(page: OfficePage, task: OfficeTask, version: OfficeVersio
     const format = entry(form, "format") as ExportFormat;
     const text = entry(form, "plain") ? plain : version.text;
     const file = await ask("export", { workspaceId, title, format, text });
-    if (!file) return;
+    if (!file) return false;
     await keepExport(page, task, version.id, file);
-    ctx.toast(`已导出 ${file.name}`);
+    return ctx.toast(`已导出 ${file.name}`);
   });
 }
 

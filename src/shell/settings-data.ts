@@ -92,9 +92,7 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
         title: "诊断报告预览",
         body: html`<pre class="s-report" dir="ltr">${text}</pre>`,
         confirmLabel: "导出报告",
-        onConfirm: async () => {
-          await api.saveText({ name: "澜庭汐屿-诊断.json", text, extensions: ["json"] });
-        },
+        onConfirm: async () => !!(await api.saveText({ name: "澜庭汐屿-诊断.json", text, extensions: ["json"] })),
       });
     },
     update: (_id, button) =>
