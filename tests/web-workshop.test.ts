@@ -217,6 +217,21 @@ test("what is deleted is the chapter that was asked about, wherever another tab 
   await expect.poll(() => chapters.count()).toBe(2);
 });
 
+test("a ticked chapter stays the one that is meant when another is deleted or moved in the project panel", async () => {
+  const { page, visit } = web;
+  const novel = await newNovel("雾", "灯");
+  await visit(novel.path, READER);
+  const ticked = page.locator(".lpb-rows li:has(input:checked)");
+  await page.getByRole("checkbox", { name: "对岸" }).check();
+  await page.getByRole("button", { name: "项目与发布" }).click();
+  const panel = page.locator(".lip-form");
+  await panel.getByRole("button", { name: "下一章" }).click();
+  await expect.poll(() => ticked.allTextContents()).toEqual([expect.stringContaining("01对岸")]);
+  await panel.getByRole("button", { name: "删除" }).click();
+  await expect.poll(() => page.locator(".lpb-rows li").count()).toBe(1);
+  expect(await ticked.textContent()).toContain("对岸");
+});
+
 test("what a killed tab had not saved is there in the next one, and in no living one before", async () => {
   const { page, visit, another } = web;
   // The browser gives large records later than small ones, and packs them before: a single letter wouldn't do.

@@ -64,6 +64,17 @@ export const findRows = (rows: Chapter[], sought: Chapter[]): number[] =>
     .map(one => (rows.includes(one) ? rows.indexOf(one) : rows.findIndex(row => isSameChapter(row, one))))
     .filter(place => place >= 0);
 
+/** Where chapters stand after a change, whoever has made it. One that was written in is a new record in the same place. */
+export const followRows = (places: number[], before: Chapter[], after: Chapter[]): number[] =>
+  places
+    .map(place => {
+      const now = after.indexOf(before[place] as Chapter);
+      const isWrittenIn = before.length === after.length && !before.includes(after[place] as Chapter);
+      return now < 0 && isWrittenIn ? place : now;
+    })
+    .filter(place => place >= 0)
+    .sort((a, b) => a - b);
+
 const isSameChapter = (a: Chapter, b: Chapter): boolean => a.title === b.title && a.text === b.text;
 
 export const isUnderWay = ({ status }: GenerationJob): boolean => status === "queued" || status === "running";

@@ -13,6 +13,7 @@ import {
   canAddRows,
   duplicateRows,
   findRows,
+  followRows,
   removeRows,
   shiftTargets,
   targetRows,
@@ -23,13 +24,19 @@ export type DeskChapters = Desk["chapters"];
 
 export type Desk = ReturnType<typeof useDesk>;
 
+/** The places of ticked chapters, among those that stood there then. */
+interface Ticks {
+  places: number[];
+  rows: Chapter[];
+}
+
 /** What the desk knows and does with one work. Each of its views gets what it draws and changes. */
 export function useDesk(props: DeskProps) {
   const { work, selected, onSelect, onChange, locked } = props;
   const { content } = work;
 
   const [view, setView] = useState<DeskView>(() => defaultDeskView(work.kind));
-  const [ticked, setTicked] = useState<number[]>([]);
+  const [ticks, setTicks] = useState<Ticks>({ places: [], rows: [] });
   /** The chapter that was added last, until another one is shown. */
   const [newRow, setNewRow] = useState<number>();
 
@@ -38,8 +45,10 @@ export function useDesk(props: DeskProps) {
   const rows = workRows(work) as Chapter[];
   const current = useCurrent(rows, selected, onSelect);
   const row = rows.at(current);
-  const rowSelection = ticked.filter(index => index < rows.length);
-  if (rowSelection.length < ticked.length) setTicked(rowSelection);
+  // Chapters are also moved and deleted in the project panel, and in other tabs.
+  const rowSelection = ticks.rows === rows ? ticks.places : followRows(ticks.places, ticks.rows, rows);
+  const setTicked = (places: number[], of = rows) => setTicks({ places, rows: of });
+  if (ticks.places.length > 0 && ticks.rows !== rows) setTicked(rowSelection);
   const targets = targetRows(rowSelection, current);
 
   /** For what goes on after a question. */
@@ -60,19 +69,18 @@ export function useDesk(props: DeskProps) {
   function arrange(arranged: Arranged): void {
     if (newest.current.locked) return;
     setDeskContent(arranged.content);
-    setTicked(arranged.rowSelection);
+    setTicked(arranged.rowSelection, arranged.content.chapters);
     selectRow(arranged.selected);
   }
 
-  /** Shows where something has been undone. Ticks go where they would stand at other chapters now. */
+  /** Shows where something has been undone. */
   function stepTo(step: DeskHistory | undefined): void {
     if (!step || locked) return;
     setHistory(step);
     onChange({ content: step.content });
     const index = changedRow(content, step.content);
-    const after = step.content.chapters ?? [];
-    if (index !== undefined) selectRow(Math.min(index, Math.max(after.length - 1, 0)));
-    if (rowSelection.some(place => after[place] !== rows[place])) setTicked([]);
+    const last = (step.content.chapters?.length ?? 0) - 1;
+    if (index !== undefined) selectRow(Math.min(index, Math.max(last, 0)));
   }
 
   const setContentField = <Name extends keyof WorkContent>(name: Name, value: WorkContent[Name]) =>
