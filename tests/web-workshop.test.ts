@@ -217,18 +217,25 @@ test("what is deleted is the chapter that was asked about, wherever another tab 
   await expect.poll(() => chapters.count()).toBe(2);
 });
 
-test("a ticked chapter stays the one that is meant when another is deleted or moved in the project panel", async () => {
+test("an open or ticked chapter stays the one that is meant, wherever others are added, moved or deleted", async () => {
   const { page, visit } = web;
   const novel = await newNovel("雾", "灯");
   await visit(novel.path, READER);
   const ticked = page.locator(".lpb-rows li:has(input:checked)");
   await page.getByRole("checkbox", { name: "对岸" }).check();
+  const { version, content, title } = await novel.stored();
+  const chapters = [{ title: "码头", text: "" }, ...(content.chapters ?? [])];
+  await author.put(`/ip/works/${novel.id}`, { version, title, content: { ...content, chapters } });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expect.poll(() => ticked.allTextContents()).toEqual([expect.stringContaining("03对岸")]);
+  expect(await textOf(page)).toBe("雾");
+
   await page.getByRole("button", { name: "项目与发布" }).click();
   const panel = page.locator(".lip-form");
   await panel.getByRole("button", { name: "下一章" }).click();
-  await expect.poll(() => ticked.allTextContents()).toEqual([expect.stringContaining("01对岸")]);
+  await expect.poll(() => ticked.allTextContents()).toEqual([expect.stringContaining("02对岸")]);
   await panel.getByRole("button", { name: "删除" }).click();
-  await expect.poll(() => page.locator(".lpb-rows li").count()).toBe(1);
+  await expect.poll(() => page.locator(".lpb-rows li").count()).toBe(2);
   expect(await ticked.textContent()).toContain("对岸");
 });
 

@@ -5,6 +5,7 @@ import { translateUi } from "../languages/site-texts";
 import { isOutdated, LostAnswer, siteApi } from "../requests/site-api";
 import { type Soon, soon } from "../requests/soon";
 import { changedWorkFields, editableWorkFields } from "../works/creative-work";
+import { asKnown, followRows } from "./desk-rows";
 import {
   deleteDraft,
   dropOwnDraft,
@@ -39,6 +40,8 @@ export const isLocked = (busy: Operation | ""): boolean => locking.includes(busy
 export interface EditorState {
   /** As it is being written; null where none is open. */
   work: CreativeWork | null;
+  /** The place of the chapter that is open. */
+  selected: number;
   /** Something of it isn't stored. */
   unsaved: boolean;
   /** What this browser has kept of it and what rests on another state, the newest first. */
@@ -52,7 +55,7 @@ export interface EditorState {
   notice: string;
 }
 
-const nothingOpen = { work: null, unsaved: false, setAside: [], hasRights: false };
+const nothingOpen = { work: null, selected: 0, unsaved: false, setAside: [], hasRights: false };
 
 interface Surroundings {
   readonly userId: string;
@@ -189,8 +192,17 @@ export async function meetOthers(editor: CreativeEditor, listed: CreativeWork): 
       change(editor, { work: { ...work, ...standing }, notice: "" });
   } else if (listed.version > work.version && !unsaved && !busy) {
     const newest = await fetchWork(work.id).catch(() => undefined);
-    if (newest && editor.state.work === work) change(editor, { work: newest });
+    if (newest && editor.state.work === work) takeNewest(editor, work, newest);
   }
+}
+
+/** The open chapter stays open, wherever it stands by now. */
+function takeNewest(editor: CreativeEditor, before: CreativeWork, newest: CreativeWork): void {
+  const known = before.content.chapters ?? [];
+  const chapters = asKnown(newest.content.chapters ?? [], known);
+  const { selected } = editor.state;
+  const [now = selected] = followRows([selected], known, chapters);
+  change(editor, { work: { ...newest, content: { ...newest.content, chapters } }, selected: now });
 }
 
 // writing

@@ -75,6 +75,15 @@ export const followRows = (places: number[], before: Chapter[], after: Chapter[]
     .filter(place => place >= 0)
     .sort((a, b) => a - b);
 
+/** Chapters from elsewhere, each as the record that is known here where it reads the same. */
+export function asKnown(chapters: Chapter[], known: Chapter[]): Chapter[] {
+  const left = [...known];
+  return chapters.map(chapter => {
+    const at = left.findIndex(one => isSameChapter(one, chapter));
+    return at < 0 ? chapter : (left.splice(at, 1)[0] as Chapter);
+  });
+}
+
 const isSameChapter = (a: Chapter, b: Chapter): boolean => a.title === b.title && a.text === b.text;
 
 export const isUnderWay = ({ status }: GenerationJob): boolean => status === "queued" || status === "running";

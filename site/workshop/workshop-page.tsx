@@ -290,7 +290,8 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
   const { t } = useLanguage();
   const unsaved = usePart(editor, state => state.unsaved);
   const busy = usePart(editor, state => state.busy);
-  const [selected, select] = useState(0);
+  const selected = usePart(editor, state => state.selected);
+  const select = (selected: number) => change(editor, { selected });
   /** The work whose preview is open: another one closes it. */
   const [previewed, setPreviewed] = useState("");
   const cycle = useGenerationCycle(editor, work);
