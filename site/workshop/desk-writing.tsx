@@ -1,5 +1,10 @@
-import { useState } from "react";
-import { MOST_CHAPTER_TITLE_LETTERS, MOST_OUTLINE_ENTRIES, type OutlineEntry } from "../../contract/works";
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import {
+  type Chapter,
+  MOST_CHAPTER_TITLE_LETTERS,
+  MOST_OUTLINE_ENTRIES,
+  type OutlineEntry,
+} from "../../contract/works";
 import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -67,22 +72,27 @@ interface WritingParts {
   language: string;
 }
 
-/** The chapter on its sheet: what it is called, what it is to tell, and the text. */
-export function WritingView({ chapters, assistant, language }: WritingParts) {
-  const { row, rows, current, brief, locked } = chapters;
+export function WritingView(parts: WritingParts) {
+  const { row, current, locked, addRow } = parts.chapters;
   const { dir } = useLanguage();
-  if (!row)
-    return (
-      <div className="lpb-page wr-empty" dir={dir}>
-        <Button className="primary" disabled={locked} onClick={chapters.addRow}>
-          {workshopText("添加章节")}
-        </Button>
-      </div>
-    );
+  // Another chapter has a pen that knows nothing of the last one.
+  if (row) return <Sheet key={current} {...parts} row={row} />;
+  return (
+    <div className="lpb-page wr-empty" dir={dir}>
+      <Button className="primary" disabled={locked} onClick={addRow}>
+        {workshopText("添加章节")}
+      </Button>
+    </div>
+  );
+}
+
+/** What a chapter is called, what it is to tell, and the text. */
+function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Chapter }) {
+  const { rows, current, brief, locked } = chapters;
+  const { dir } = useLanguage();
   const titleLabel = workshopText("章节标题");
   return (
-    // Another chapter begins at its top, with a pen that knows nothing of the last one.
-    <div className="lpb-page lpb-writing" dir={dir} key={current}>
+    <div className="lpb-page lpb-writing" dir={dir} ref={usePlace(row)}>
       <div className="lpb-paper">
         <input
           className="lpb-head"
@@ -134,6 +144,26 @@ export function WritingView({ chapters, assistant, language }: WritingParts) {
       </footer>
     </div>
   );
+}
+
+/** Where an author was in a chapter when something else was shown. */
+const places = new WeakMap<Chapter, { top: number; caret: number }>();
+
+/** Whoever comes back to a chapter goes on there. */
+function usePlace(row: Chapter): RefObject<HTMLDivElement | null> {
+  const page = useRef<HTMLDivElement>(null);
+  const rowNow = useEffectEvent(() => row);
+  useLayoutEffect(() => {
+    const sheet = page.current as HTMLDivElement;
+    const text = sheet.querySelector(".lpb-text") as HTMLTextAreaElement;
+    const last = places.get(rowNow());
+    if (last) {
+      text.setSelectionRange(last.caret, last.caret);
+      sheet.scrollTop = last.top;
+    }
+    return () => void places.set(rowNow(), { top: sheet.scrollTop, caret: text.selectionStart });
+  }, []);
+  return page;
 }
 
 interface OutlineParts {

@@ -123,6 +123,17 @@ test("a chapter that is added has the pen, and undoing leads to where something 
   expect([button("撤销").disabled, manuscript().value]).toEqual([true, "丙。"]);
 });
 
+test("whoever looks at something else goes on where they were in their chapter, wherever it stands by then", async () => {
+  const { press } = await open(novel("灯塔", "甲乙"));
+  one(".lpb-page").scrollTop = 300;
+  manuscript().setSelectionRange(1, 1);
+  await press("故事大纲");
+  await press("章节写作");
+  expect([one(".lpb-page").scrollTop, manuscript().selectionStart]).toEqual([300, 1]);
+  await press("后移");
+  expect([chapters(), manuscript().value, one(".lpb-page").scrollTop]).toEqual(["乙甲", "甲。", 300]);
+});
+
 test("a card that is only pressed changes nothing, and one that is pulled does once", async () => {
   const { after, press } = await open(novel("灯塔", "甲乙"));
   await press("画布视图");
