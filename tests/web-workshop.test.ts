@@ -371,6 +371,35 @@ test("the browser's own button loses no letter, and a chosen picture becomes the
   expect(cover).toBeTruthy();
 });
 
+test("why a novel couldn't be saved is told of no other, and no longer once it was left", async () => {
+  const { page, visit, site } = web;
+  const [novel, next] = [await newNovel("雾"), await newNovel("灯")];
+  const answer = site.hold("PUT /ip/works/:id", [400, "今天不能保存。"]);
+  const told = () => page.locator(".lip-notices").innerText();
+  const leave = async () => {
+    await page.getByRole("button", { name: "返回项目空间" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "确定" }).click();
+  };
+  await visit(novel.path, READER);
+  await write(page, "一");
+  await save(page);
+  await leave();
+  await page.getByRole("button", { name: next.title }).first().click();
+  await bodyOf(page).waitFor();
+  const refusal = page.waitForResponse(response => response.status() === 400);
+  answer();
+  await (await refusal).finished();
+  expect(await told()).toBe("");
+
+  site.hold("PUT /ip/works/:id", [400, "今天不能保存。"])();
+  await write(page, "二");
+  await save(page);
+  await page.getByText("今天不能保存。").waitFor();
+  await leave();
+  await page.getByRole("button", { name: "新建小说" }).waitFor();
+  expect(await told()).toBe("");
+});
+
 test("who goes back while a novel still loads finds all of them, and that one too", async () => {
   const { page, visit, site } = web;
   const novel = await newNovel("雾");

@@ -172,7 +172,7 @@ export function leaveWork(editor: CreativeEditor): void {
   keepForReturn(editor);
   editor.keeping.cancel();
   Object.assign(editor, { wanted: null, sent: [], savesNext: false });
-  if (editor.state.work) change(editor, { ...nothingOpen, notice: "" });
+  if (editor.state.work) change(editor, { ...nothingOpen, error: null, notice: "" });
 }
 
 export async function confirmLeave(editor: CreativeEditor): Promise<boolean> {
@@ -247,9 +247,16 @@ export const SAVED = "ip.label.saved";
 
 /** As its author asks for it: what is pressed while something else is being done isn't forgotten. */
 export async function saveOpenWork(editor: CreativeEditor): Promise<void> {
-  if (editor.state.busy) editor.savesNext = true;
+  const { busy, work } = editor.state;
+  if (busy) editor.savesNext = true;
   await runExclusive(editor, "save", async () => {
-    await saveIpWork(editor);
+    try {
+      await saveIpWork(editor);
+    } catch (error) {
+      if (editor.state.work?.id === work?.id) throw error;
+      // It would be read as if the next work had been refused. The one that was left says by itself that it isn't saved.
+      return;
+    }
     // Whoever has written on meanwhile still has something to save.
     if (!editor.state.unsaved) change(editor, { notice: SAVED });
   });
