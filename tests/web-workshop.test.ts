@@ -400,19 +400,23 @@ test("why a novel couldn't be saved is told of no other, and no longer once it w
   expect(await told()).toBe("");
 });
 
-test("who goes back while a novel still loads finds all of them, and that one too", async () => {
+test("who goes back from a novel finds the list as it was, also while it still loads, and can open it again", async () => {
   const { page, visit, site } = web;
   const novel = await newNovel("雾");
   const book = page.locator(".lip-book", { hasText: novel.title });
   await visit("/workshop", READER);
   await book.waitFor();
   const answer = site.hold("GET /ip/works/:id");
+  await page.getByLabel("搜索项目").fill(novel.title);
   await book.click();
   await book.waitFor({ state: "detached" });
   await page.goBack();
   await book.click();
   answer();
   await expect.poll(() => textOf(page)).toBe("雾");
+  await page.getByRole("button", { name: "返回项目空间" }).click();
+  await book.and(page.locator(":focus")).waitFor();
+  expect(await page.locator(".lip-book").count()).toBe(1);
 });
 
 test("paragraphs from a word processor stay paragraphs for readers, and verses stay verses", async () => {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import type { CreativeWork, WorkSources } from "../../contract/works";
 import { Arriving } from "../controls/arriving";
 import { CosmicIcon } from "../controls/cosmic-icon";
@@ -17,7 +17,20 @@ import { WorkKindIcon } from "../works/work-kind-icon";
 import { WorkPicture } from "../works/work-picture";
 import { WorkStatusBadge } from "../works/work-pieces";
 
+/** How the page was left for a novel. */
+export interface HomePlace {
+  search: string;
+  isUnfolded: boolean;
+  /** In pixels. */
+  top: number;
+  /** The id of what had the focus. */
+  focus: string;
+}
+
+export const createHomePlace = (): HomePlace => ({ search: "", isUnfolded: false, top: 0, focus: "" });
+
 interface Props {
+  place: HomePlace;
   works: Loaded<CreativeWork[]>;
   sources: Loaded<WorkSources>;
   /** Opens private covers. */
@@ -32,9 +45,11 @@ interface Props {
 }
 
 /** Where a novel is begun or taken up again. */
-export function WorkshopHome({ works, token = "", busy, onCreate, onOpen, onImport, ...more }: Props) {
+export function WorkshopHome({ place, works, token = "", busy, onCreate, onOpen, onImport, ...more }: Props) {
   const { user } = useSession();
-  const [search, setSearch] = useState("");
+  const [search, setSearch] = useState(place.search);
+  place.search = search;
+  useReturnTo(place);
   const finding = useFinding(search, setSearch);
   const searched = search.toLowerCase();
   const isFound = ({ title, summary }: CreativeWork) => `${title} ${summary}`.toLowerCase().includes(searched);
@@ -92,12 +107,30 @@ export function WorkshopHome({ works, token = "", busy, onCreate, onOpen, onImpo
           );
         }}
       </Arriving>
-      <details className="lip-fold">
+      <details
+        className="lip-fold"
+        open={place.isUnfolded}
+        onToggle={({ currentTarget }) => {
+          place.isUnfolded = currentTarget.open;
+        }}
+      >
         <summary>{workshopText("来源授权与导入")}</summary>
         <Sources works={works} busy={busy} onCreate={onCreate} onOpen={onOpen} onImport={onImport} {...more} />
       </details>
     </div>
   );
+}
+
+/** Whoever comes back from a novel goes on from there. */
+function useReturnTo(place: HomePlace): void {
+  useLayoutEffect(() => {
+    document.getElementById(place.focus)?.focus({ preventScroll: true });
+    if (place.top > 0) scrollTo({ top: place.top, behavior: "instant" });
+    return () => {
+      place.top = scrollY;
+      place.focus = document.activeElement?.id ?? "";
+    };
+  }, [place]);
 }
 
 const NothingFound = ({ isSearched }: { isSearched: boolean }) => (
@@ -115,9 +148,14 @@ const NothingFound = ({ isSearched }: { isSearched: boolean }) => (
 /** Loose leaves until the work is public, then a bound book. */
 function Book({ work, onOpen }: { work: CreativeWork; onOpen(): void }) {
   const { lang } = useLanguage();
-  const { title, cover, status } = work;
+  const { id, title, cover, status } = work;
   return (
-    <button type="button" className={`lip-book ${status === "published" ? "bound" : "loose"}`} onClick={onOpen}>
+    <button
+      type="button"
+      id={`novel-${id}`}
+      className={`lip-book ${status === "published" ? "bound" : "loose"}`}
+      onClick={onOpen}
+    >
       <span className={cover ? "lip-cover" : "lip-cover bare"}>
         <WorkPicture address={cover} loading="lazy">
           <WorkKindIcon name="novel" />
@@ -134,7 +172,7 @@ function Book({ work, onOpen }: { work: CreativeWork; onOpen(): void }) {
   );
 }
 
-type SourceParts = Omit<Props, "token">;
+type SourceParts = Omit<Props, "token" | "place">;
 
 /** All works by name, and who may adapt the worlds of this author. */
 function Sources({ works, sources, busy, onCreate, onOpen, onImport, onRefresh, onLicense }: SourceParts) {

@@ -41,7 +41,7 @@ import { useGenerationCycle } from "./generation-cycle";
 import { JobResultDialog, QuoteDialog } from "./generation-dialogs";
 import { ProjectPanel } from "./project-panel";
 import { SaveImportDialog } from "./save-import";
-import { WorkshopHome } from "./workshop-home";
+import { createHomePlace, WorkshopHome } from "./workshop-home";
 import "./workshop.css";
 
 /*
@@ -123,6 +123,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   usePageName(work?.title || t("workshop"));
   const [isImporting, setImporting] = useState(false);
   const [prompt, setPrompt] = useState("");
+  const [home] = useState(createHomePlace);
 
   useEffect(() => {
     // Older pictures become private. What fails today is done at the next visit.
@@ -181,6 +182,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
         </p>
       ) : (
         <WorkshopHome
+          place={home}
           works={works}
           sources={sources}
           token={capabilities.value?.media_token}
