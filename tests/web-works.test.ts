@@ -7,10 +7,13 @@ beforeAll(async () => void (web = await openWeb()));
 afterAll(() => web.close());
 
 test("a visitor finds a novel, reads on, and is in the same chapter the next day", async () => {
-  const { page, visit, another } = web;
+  const { page, visit, another, site } = web;
+  const answer = site.hold("GET /ip/catalog");
   await visit("/stories", null);
+  // Whoever is quicker than the shelf is heeded, too.
   await page.getByLabel("搜索作品").fill("一甲子");
   await page.keyboard.press("Enter");
+  answer();
   await page.getByRole("link", { name: "一甲子" }).click();
   const heading = page.locator("article h2");
   await heading.filter({ hasText: "河心" }).waitFor();

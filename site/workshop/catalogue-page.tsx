@@ -51,14 +51,16 @@ function Shelves({ kind }: { kind: WorkKind }) {
     if (words === query && page === 1) void works.reload();
     else setWanted({ query: words, page: 1 });
   }
+  const goOnAtTitle = () => title.current?.focus({ preventScroll: true });
   function clear(): void {
     setInput("");
     search("");
+    goOnAtTitle();
   }
   function turnTo(page: number): void {
     setWanted({ query, page });
     scrollTo({ top: 0 });
-    title.current?.focus({ preventScroll: true });
+    goOnAtTitle();
   }
 
   return (
@@ -88,7 +90,8 @@ function Shelves({ kind }: { kind: WorkKind }) {
             translate="no"
             onChange={({ target }) => setInput(target.value)}
           />
-          <Button type="submit" disabled={isLoading}>
+          {/* The Enter key does nothing where it is closed, and other words may have been typed meanwhile. */}
+          <Button type="submit" disabled={isLoading && input === query}>
             {t("catalog.search")}
           </Button>
           {input && (
