@@ -71,6 +71,12 @@ function Reviews() {
     await queue.reload();
   });
 
+  function open(revision: string): void {
+    choose(revision);
+    // Why another one couldn't be decided on doesn't matter any more.
+    decide.clear();
+  }
+
   const kindOf = (one: Review) => (isWorld(one) ? t("explore") : workKindLabel(one.kind));
   return (
     <main id="l-main" className="content lip-site lip-review">
@@ -86,7 +92,7 @@ function Reviews() {
             chosen={tab}
             onChoose={tab => {
               setTab(tab);
-              choose("");
+              open("");
             }}
           />
         </nav>
@@ -99,7 +105,7 @@ function Reviews() {
             key={one.revision_id}
             type="button"
             aria-pressed={one === review}
-            onClick={() => choose(one.revision_id)}
+            onClick={() => open(one.revision_id)}
           >
             <b {...written}>{one.title}</b>
             <small>
