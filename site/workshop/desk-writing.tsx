@@ -177,7 +177,7 @@ interface OutlineParts {
 /** Chapters that are planned, and the way to make real ones of them. */
 export function OutlineEditor({ outline = [], locked, assistant, onChange, onFill }: OutlineParts) {
   const { dir } = useLanguage();
-  const [isAdding, setAdding] = useState(false);
+  const [added, setAdded] = useState<number>();
   const change = (place: number, changes: Partial<OutlineEntry>) =>
     onChange(outline.map((entry, index) => (index === place ? { ...entry, ...changes } : entry)));
   return (
@@ -193,7 +193,7 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
         <Button
           disabled={locked || outline.length >= MOST_OUTLINE_ENTRIES}
           onClick={() => {
-            setAdding(true);
+            setAdded(outline.length);
             onChange([...outline, { title: "", brief: "" }]);
           }}
         >
@@ -213,7 +213,7 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
               placeholder={workshopText("章节标题")}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
               // biome-ignore lint/a11y/noAutofocus: the author has just asked for the entry
-              autoFocus={isAdding}
+              autoFocus={place === added}
               readOnly={locked}
               value={title}
               onChange={event => change(place, { title: event.target.value })}
