@@ -371,6 +371,22 @@ test("the browser's own button loses no letter, and a chosen picture becomes the
   expect(cover).toBeTruthy();
 });
 
+test("whoever writes in another novel by the time a new one is made isn't called there", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾");
+  await visit("/workshop", READER);
+  const answer = site.hold("POST /ip/workshop");
+  await page.getByRole("button", { name: "新建小说" }).click();
+  await page.locator(".lip-book", { hasText: novel.title }).click();
+  await write(page, "一");
+  const made = page.waitForResponse(response => response.url().endsWith("/ip/workshop"));
+  answer();
+  await (await made).finished();
+  await page.getByText("处理中…").waitFor({ state: "detached" });
+  await page.keyboard.type("二");
+  expect(await textOf(page)).toBe("雾一二");
+});
+
 test("why a novel couldn't be saved is told of no other, and no longer once it was left", async () => {
   const { page, visit, site } = web;
   const [novel, next] = [await newNovel("雾"), await newNovel("灯")];

@@ -138,11 +138,21 @@ export async function loadWork(editor: CreativeEditor, id: string): Promise<void
   if (own === editor.wanted) change(editor, { busy: "" });
 }
 
-/** Opens a work that the service has just made. */
-export async function openWork(editor: CreativeEditor, work: CreativeWork): Promise<void> {
-  const { wanted, userId } = editor;
-  const drafts = await findDrafts(userId, work.id);
-  if (wanted === editor.wanted) showWork(editor, work, drafts);
+/** Opens a work that the service makes, and gives it. Whoever has gone elsewhere meanwhile stays there. */
+export async function openNew(
+  editor: CreativeEditor,
+  making: Promise<{ work: CreativeWork }>,
+): Promise<CreativeWork | undefined> {
+  const own = {};
+  editor.wanted = own;
+  const { work } = await making;
+  const drafts = await findDrafts(editor.userId, work.id);
+  if (own === editor.wanted) {
+    showWork(editor, work, drafts);
+    return work;
+  }
+  editor.onStored(work);
+  return undefined;
 }
 
 /** Shows a work as the service has it, with what was written on it and not saved. */

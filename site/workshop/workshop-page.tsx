@@ -30,7 +30,7 @@ import {
   leaveWork,
   loadWork,
   meetOthers,
-  openWork,
+  openNew,
   runExclusive,
   SAVED,
   saveOpenWork,
@@ -143,9 +143,10 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   useReturn(() => change(editor, { error: null }));
   useUnsaved(usePart(editor, state => state.unsaved));
 
-  async function open(created: CreativeWork): Promise<void> {
-    await openWork(editor, created);
-    void navigate(addressOf(created.id), { replace: true });
+  async function open(making: Promise<{ work: CreativeWork }>): Promise<CreativeWork | undefined> {
+    const created = await openNew(editor, making);
+    if (created) void navigate(addressOf(created.id), { replace: true });
+    return created;
   }
 
   const createNovel = () =>
@@ -153,9 +154,9 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
       const title = workKindLabel("novel");
       const content = emptyWorkContent("novel");
       const novel = { kind: "novel", title, language: lang, allow_derivatives: false, content };
-      await open((await siteApi.post<{ work: CreativeWork }>("/ip/workshop", novel)).work);
       // A blank sheet, with the pen on it.
-      requestAnimationFrame(() => document.querySelector<HTMLElement>(".lpb-text")?.focus());
+      if (await open(siteApi.post("/ip/workshop", novel)))
+        requestAnimationFrame(() => document.querySelector<HTMLElement>(".lpb-text")?.focus());
     });
 
   if (work)
@@ -219,9 +220,8 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           onImport={source =>
             runExclusive(editor, "import", async () => {
               const order = { ...source, language: lang, rights_confirmed: true };
-              const answer = await siteApi.post<{ work: CreativeWork }>("/ip/import-save", order);
+              await open(siteApi.post("/ip/import-save", order));
               setImporting(false);
-              await open(answer.work);
             })
           }
           onClose={() => {
