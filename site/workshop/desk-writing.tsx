@@ -147,7 +147,7 @@ function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Cha
 }
 
 /** Where an author was in a chapter when something else was shown. */
-const places = new WeakMap<Chapter, { top: number; caret: number }>();
+const places = new WeakMap<Chapter, { tops: number[]; caret: number }>();
 
 /** Whoever comes back to a chapter goes on there. */
 function usePlace(row: Chapter): RefObject<HTMLDivElement | null> {
@@ -156,12 +156,17 @@ function usePlace(row: Chapter): RefObject<HTMLDivElement | null> {
   useLayoutEffect(() => {
     const sheet = page.current as HTMLDivElement;
     const text = sheet.querySelector(".lpb-text") as HTMLTextAreaElement;
+    // In a narrow window the whole desk scrolls.
+    const scrollers = [sheet, sheet.closest(".lpb-desk") as Element];
     const last = places.get(rowNow());
     if (last) {
       text.setSelectionRange(last.caret, last.caret);
-      sheet.scrollTop = last.top;
+      for (const [at, top] of last.tops.entries()) scrollers[at]?.scrollTo({ top, behavior: "instant" });
     }
-    return () => void places.set(rowNow(), { top: sheet.scrollTop, caret: text.selectionStart });
+    return () => {
+      const tops = scrollers.map(({ scrollTop }) => scrollTop);
+      places.set(rowNow(), { tops, caret: text.selectionStart });
+    };
   }, []);
   return page;
 }
