@@ -435,6 +435,19 @@ test("who goes back from a novel finds the list as it was, also while it still l
   expect(await page.locator(".lip-book").count()).toBe(1);
 });
 
+test("what was written in the place of a chapter comes again after it was taken back", async () => {
+  const { page, visit } = web;
+  const novel = await newNovel("雾。\n");
+  await visit(novel.path, READER);
+  await bodyOf(page).focus();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("灯亮了。");
+  await page.keyboard.press("Control+z");
+  expect(await textOf(page)).toBe("雾。\n");
+  await page.keyboard.press("Control+Shift+z");
+  expect(await textOf(page)).toBe("灯亮了。");
+});
+
 test("paragraphs from a word processor stay paragraphs for readers, and verses stay verses", async () => {
   const { page, visit } = web;
   const novel = await newNovel("");

@@ -1,9 +1,9 @@
 import type { NovelFormat, NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { failureText } from "../../kit/failures";
+import { goStep, isTyping, noteStep, type TextSteps } from "../../kit/text-steps";
 import { type Contents, createContents } from "./novel-contents";
 import { createGallery, type Gallery } from "./novel-gallery";
 import { createReader, type Reader } from "./read-aloud";
-import { goStep, noteStep, type TextSteps } from "./text-steps";
 import type { EditsKeeper, UnsavedEdits } from "./unsaved-edits";
 
 const UNSAVED = "有未保存的修改";
@@ -254,17 +254,12 @@ const writtenIn = ({ novel, chapter }: NovelEditor, field: Field): [Piece, Writt
   field === "titleField" ? [novel, "title"] : [chapter, field === "textField" ? "text" : "title"];
 
 /** Takes over what was written in a field. A word that is still being composed isn't written yet. */
-export function readField(
-  editor: NovelEditor,
-  field: Field,
-  { inputType = "", isComposing }: Partial<InputEvent>,
-): void {
+export function readField(editor: NovelEditor, field: Field, event: Partial<InputEvent>): void {
+  const { inputType = "", isComposing } = event;
   const { value, selectionEnd } = editor.parts[field];
-  // Anything else is a step of its own, as a word of an input method.
-  const isTyped = /^(insertText|insertLineBreak|deleteContent)/.test(inputType);
   // From the browser's menu. What it has put there itself may be wrong.
   if (inputType.startsWith("history")) stepField(editor, field, inputType === "historyRedo");
-  else if (!isComposing) change(editor, ...writtenIn(editor, field), value, selectionEnd ?? 0, isTyped);
+  else if (!isComposing) change(editor, ...writtenIn(editor, field), value, selectionEnd ?? 0, isTyping(event));
 }
 
 /** Changes the novel's title or a chapter so that their writer can take that back. */

@@ -3,7 +3,7 @@ import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
 import type { DeskChapters } from "./desk-state";
-import { pasteParagraphs } from "./paste-paragraphs";
+import { ManuscriptField } from "./manuscript-field";
 
 interface RowParts {
   chapters: DeskChapters;
@@ -24,7 +24,7 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
         {brief || workshopText("先写章节目标，再起草正文。")}
       </p>
       {hasText && (
-        <textarea
+        <ManuscriptField
           key={current}
           className="ui-sheet book"
           style={{ "--rows": 10 } as CSSProperties}
@@ -32,8 +32,7 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
           aria-label={workshopText("正文写作")}
           readOnly={locked}
           value={row.text}
-          onPaste={pasteParagraphs}
-          onChange={event => chapters.updateCurrentRow({ text: event.target.value })}
+          onWrite={text => chapters.updateCurrentRow({ text })}
         />
       )}
       <div className="ui-actions">

@@ -11,7 +11,7 @@ import { useLanguage } from "../languages/use-language";
 import { rowTextLength } from "../works/work-rows";
 import { AskButton, type Assistant } from "./desk-assistant";
 import type { DeskChapters } from "./desk-state";
-import { pasteParagraphs } from "./paste-paragraphs";
+import { ManuscriptField } from "./manuscript-field";
 
 const MOST_BRIEF_LETTERS = 3000;
 
@@ -122,7 +122,7 @@ function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Cha
           <AskButton assistant={assistant} action="draft" className="text" />
           <AskButton assistant={assistant} action="polish" className="text" />
         </div>
-        <textarea
+        <ManuscriptField
           className="lpb-text"
           dir="auto"
           lang={language}
@@ -130,8 +130,7 @@ function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Cha
           placeholder={workshopText("先写章节目标，再起草正文。")}
           readOnly={locked}
           value={row.text}
-          onPaste={pasteParagraphs}
-          onChange={event => chapters.updateCurrentRow({ text: event.target.value })}
+          onWrite={text => chapters.updateCurrentRow({ text })}
         />
       </div>
       <footer className="lpb-count">

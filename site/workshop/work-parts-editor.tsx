@@ -12,7 +12,7 @@ import { written } from "../works/creative-work";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
 import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
-import { pasteParagraphs } from "./paste-paragraphs";
+import { ManuscriptField } from "./manuscript-field";
 
 interface Props {
   work: CreativeWork;
@@ -84,14 +84,14 @@ export function WorkPartsEditor({
             />
           </IpField>
           <IpField label={t("ip.field.body")}>
-            <textarea
+            <ManuscriptField
+              key={index}
               className="ui-sheet book"
               rows={14}
               {...written}
               readOnly={locked}
               value={chapter.text}
-              onPaste={pasteParagraphs}
-              onChange={({ target }) => write({ text: target.value })}
+              onWrite={text => write({ text })}
             />
           </IpField>
         </>

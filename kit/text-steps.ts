@@ -13,6 +13,10 @@ export interface TextSteps {
   undone: Step[];
 }
 
+/** Letters that are typed or deleted one by one. Anything else is a step of its own, as a word of an input method. */
+export const isTyping = ({ inputType = "" }: Partial<InputEvent>): boolean =>
+  /^(insertText|insertLineBreak|deleteContent)/.test(inputType);
+
 /** Notes how a text has changed. What stands behind the caret is as it was. */
 export function noteStep(steps: TextSteps, before: string, after: string, caret: number, isTyped: boolean): void {
   const from = (text: string, end: number) => text.charCodeAt(text.length - 1 - end);
