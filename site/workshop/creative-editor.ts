@@ -5,6 +5,7 @@ import { translateUi } from "../languages/site-texts";
 import { isOutdated, LostAnswer, siteApi } from "../requests/site-api";
 import { type Soon, soon } from "../requests/soon";
 import { changedWorkFields, editableWorkFields } from "../works/creative-work";
+import { beginAnewWith } from "./desk-history";
 import { asKnown, followRows } from "./desk-rows";
 import {
   deleteDraft,
@@ -210,9 +211,11 @@ export async function meetOthers(editor: CreativeEditor, listed: CreativeWork): 
 function takeNewest(editor: CreativeEditor, before: CreativeWork, newest: CreativeWork): void {
   const known = before.content.chapters ?? [];
   const chapters = asKnown(newest.content.chapters ?? [], known);
+  const content = { ...newest.content, chapters };
+  beginAnewWith(content);
   const { selected } = editor.state;
   const [now = selected] = followRows([selected], known, chapters);
-  change(editor, { work: { ...newest, content: { ...newest.content, chapters } }, selected: now });
+  change(editor, { work: { ...newest, content }, selected: now });
 }
 
 // writing

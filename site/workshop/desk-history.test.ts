@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { WorkContent } from "../../contract/works";
 import { cloneJson } from "../works/creative-work";
 import { moveRow, updateRow } from "../works/work-rows";
-import { beginHistory, changedRow, recordChange, redoChange, undoChange } from "./desk-history";
+import { beginAnewWith, beginHistory, changedRow, recordChange, redoChange, undoChange } from "./desk-history";
 
 const written: WorkContent = {
   chapters: [
@@ -50,6 +50,14 @@ test("a word that takes long to compose is one step, and its letters never come 
   ] as const)
     history = recordChange(history, write(history.content, text), now, startedAt);
   expect(steps(history)).toBe("七天。 七天。潮");
+});
+
+test("what another tab has saved isn't taken back, but what is written after it is", () => {
+  const saved = write(written, "另一扇窗写的。");
+  beginAnewWith(saved);
+  const history = recordChange(shown([[100, content => write(content, "七")]]), saved, 5000);
+  expect(steps(history)).toBe("");
+  expect(steps(recordChange(history, write(saved, "八"), 9000))).toBe("另一扇窗写的。");
 });
 
 test("however much is typed after it, a deleted chapter comes back", () => {

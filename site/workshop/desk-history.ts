@@ -25,6 +25,11 @@ export const beginHistory = (content: WorkContent): DeskHistory => ({
   changedAt: 0,
 });
 
+const fromElsewhere = new WeakSet<WorkContent>();
+
+/** What another tab has saved isn't taken back here, or the next save would take it from the work. */
+export const beginAnewWith = (content: WorkContent): unknown => fromElsewhere.add(content);
+
 /**
  * Takes in the content that the page shows now, whoever has changed it. Letters that follow each other in one field are one
  * step, or a few words would push out a deleted chapter; so is a word that is being composed, however long its author looks
@@ -37,6 +42,7 @@ export function recordChange(
   composingSince = Number.POSITIVE_INFINITY,
 ): DeskHistory {
   if (content === history.content) return history;
+  if (fromElsewhere.has(content)) return beginHistory(content);
   const [place = "", ...others] = new Set(differences(history.content, content));
   if (!place) return { ...history, content };
   const isSoon = now - history.changedAt < PAUSE_MS || history.changedAt >= composingSince;
