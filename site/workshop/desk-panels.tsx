@@ -59,14 +59,15 @@ export function MaterialsPanel({ notes, locked, onChange }: MaterialParts) {
     <>
       <h2>{workshopText("项目素材")}</h2>
       <h3>{name}</h3>
-      <textarea
+      <ManuscriptField
         className="ui-sheet"
         style={{ "--rows": 6 } as CSSProperties}
         dir="auto"
         aria-label={name}
         readOnly={locked}
         value={notes}
-        onChange={event => onChange(event.target.value)}
+        isNotes
+        onWrite={onChange}
       />
     </>
   );

@@ -7,6 +7,8 @@ import { isLineByLine } from "../../story/plain-text";
 interface Props extends Omit<ComponentProps<"textarea">, "value" | "onChange"> {
   value: string;
   onWrite(text: string): void;
+  /** Its lines stay as they are pasted. */
+  isNotes?: boolean;
 }
 
 interface Written extends TextSteps {
@@ -19,10 +21,10 @@ interface Written extends TextSteps {
 const begin = (text: string): Written => ({ done: [], undone: [], text, shown: text });
 
 /**
- * The text of a chapter. It takes its own steps back and forth: in Chromium, what was put in the place of a text that ends
- * with an empty line doesn't come again.
+ * The text of a chapter, or notes for all of them. It takes its own steps back and forth: in Chromium, what was put in the
+ * place of a text that ends with an empty line doesn't come again.
  */
-export function ManuscriptField({ value, onWrite, ...rest }: Props) {
+export function ManuscriptField({ value, onWrite, isNotes, ...rest }: Props) {
   const written = useRef(begin(value));
 
   /** What has been changed elsewhere isn't taken back here. */
@@ -83,7 +85,7 @@ export function ManuscriptField({ value, onWrite, ...rest }: Props) {
       onPaste={event => {
         const field = event.currentTarget;
         const pasted = paragraphsIn(event.clipboardData.getData("text/plain"));
-        if (pasted === undefined || field.readOnly) return;
+        if (pasted === undefined || isNotes || field.readOnly) return;
         event.preventDefault();
         meet();
         const front = value.slice(0, field.selectionStart) + pasted;
