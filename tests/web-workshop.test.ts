@@ -446,6 +446,15 @@ test("what was written in the place of a chapter comes again after it was taken 
   expect(await textOf(page)).toBe("雾。\n");
   await page.keyboard.press("Control+Shift+z");
   expect(await textOf(page)).toBe("灯亮了。");
+
+  // The browser itself would take back what was written last, wherever that was.
+  const goal = page.getByLabel("章节目标");
+  await goal.focus();
+  await page.keyboard.type("写灯");
+  await write(page, "船来了。");
+  await goal.focus();
+  await page.keyboard.press("Control+z");
+  expect([await goal.inputValue(), await textOf(page)]).toEqual(["", "灯亮了。船来了。"]);
 });
 
 test("paragraphs from a word processor stay paragraphs for readers, and verses stay verses", async () => {

@@ -3,7 +3,7 @@ import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
 import type { DeskChapters } from "./desk-state";
-import { ManuscriptField } from "./manuscript-field";
+import { ManuscriptText } from "./manuscript-fields";
 
 interface RowParts {
   chapters: DeskChapters;
@@ -24,7 +24,7 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
         {brief || workshopText("先写章节目标，再起草正文。")}
       </p>
       {hasText && (
-        <ManuscriptField
+        <ManuscriptText
           key={current}
           className="ui-sheet book"
           style={{ "--rows": 10 } as CSSProperties}
@@ -59,7 +59,7 @@ export function MaterialsPanel({ notes, locked, onChange }: MaterialParts) {
     <>
       <h2>{workshopText("项目素材")}</h2>
       <h3>{name}</h3>
-      <ManuscriptField
+      <ManuscriptText
         className="ui-sheet"
         style={{ "--rows": 6 } as CSSProperties}
         dir="auto"

@@ -11,7 +11,7 @@ import { useLanguage } from "../languages/use-language";
 import { rowTextLength } from "../works/work-rows";
 import { AskButton, type Assistant } from "./desk-assistant";
 import type { DeskChapters } from "./desk-state";
-import { ManuscriptField } from "./manuscript-field";
+import { ManuscriptText, ManuscriptTitle } from "./manuscript-fields";
 
 const MOST_BRIEF_LETTERS = 3000;
 
@@ -94,27 +94,29 @@ function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Cha
   return (
     <div className="lpb-page lpb-writing" dir={dir} ref={usePlace(row)}>
       <div className="lpb-paper">
-        <input
+        <ManuscriptTitle
           className="lpb-head"
           dir="auto"
           aria-label={titleLabel}
           placeholder={titleLabel}
           maxLength={MOST_CHAPTER_TITLE_LETTERS}
-          // biome-ignore lint/a11y/noAutofocus: the author has just asked for the chapter
+          // The author has just asked for the chapter.
           autoFocus={chapters.newRow === current}
           readOnly={locked}
           value={row.title}
-          onChange={event => chapters.updateCurrentRow({ title: event.target.value })}
+          onWrite={title => chapters.updateCurrentRow({ title })}
         />
+        {/* biome-ignore lint/a11y/noLabelWithoutControl: it is in the field */}
         <label className="lpb-goal">
           <span>{workshopText("章节目标")}</span>
-          <textarea
+          <ManuscriptText
             dir="auto"
+            isNotes
             maxLength={MOST_BRIEF_LETTERS}
             placeholder={workshopText("本章写什么、人物目标和情节转折…")}
             readOnly={locked}
             value={brief}
-            onChange={event => chapters.setBrief(event.target.value)}
+            onWrite={chapters.setBrief}
           />
         </label>
         <div className="lpb-write">
@@ -122,7 +124,7 @@ function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Cha
           <AskButton assistant={assistant} action="draft" className="text" />
           <AskButton assistant={assistant} action="polish" className="text" />
         </div>
-        <ManuscriptField
+        <ManuscriptText
           className="lpb-text"
           dir="auto"
           lang={language}

@@ -12,7 +12,7 @@ import { written } from "../works/creative-work";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
 import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
-import { ManuscriptField } from "./manuscript-field";
+import { ManuscriptText } from "./manuscript-fields";
 
 interface Props {
   work: CreativeWork;
@@ -84,7 +84,7 @@ export function WorkPartsEditor({
             />
           </IpField>
           <IpField label={t("ip.field.body")}>
-            <ManuscriptField
+            <ManuscriptText
               key={index}
               className="ui-sheet book"
               rows={14}
