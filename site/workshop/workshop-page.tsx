@@ -122,7 +122,8 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   const busy = usePart(editor, state => state.busy);
   usePageName(work?.title || t("workshop"));
   const [isImporting, setImporting] = useState(false);
-  const [prompt, setPrompt] = useState("");
+  /** By work: what a model is asked to heed there. */
+  const [prompts, setPrompts] = useState<Partial<Record<string, string>>>({});
   const [home] = useState(createHomePlace);
 
   useEffect(() => {
@@ -166,8 +167,8 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           editor={editor}
           work={work}
           capabilities={capabilities.value ?? NO_CAPABILITIES}
-          prompt={prompt}
-          onPrompt={setPrompt}
+          prompt={prompts[work.id] ?? ""}
+          onPrompt={prompt => setPrompts({ ...prompts, [work.id]: prompt })}
           onBack={async () => {
             if (await confirmLeave(editor)) void navigate(HOME);
           }}
