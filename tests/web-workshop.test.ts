@@ -227,8 +227,9 @@ test("an open or ticked chapter stays the one that is meant, wherever others are
   const chapters = [{ title: "码头", text: "" }, ...(content.chapters ?? [])];
   await author.put(`/ip/works/${novel.id}`, { version, title, content: { ...content, chapters } });
   await page.evaluate(() => dispatchEvent(new Event("focus")));
-  await expect.poll(() => ticked.allTextContents()).toEqual([expect.stringContaining("03对岸")]);
+  await expect.poll(() => page.locator(".lpb-rows li").count()).toBe(3);
   expect(await textOf(page)).toBe("雾");
+  expect(await ticked.textContent()).toContain("03对岸");
 
   await page.getByRole("button", { name: "项目与发布" }).click();
   const panel = page.locator(".lip-form");
@@ -441,7 +442,7 @@ test("what was written in the place of a chapter comes again after it was taken 
   await visit(novel.path, READER);
   await bodyOf(page).focus();
   await page.keyboard.press("Control+a");
-  await page.keyboard.type("灯亮了。");
+  await page.keyboard.insertText("灯亮了。");
   await page.keyboard.press("Control+z");
   expect(await textOf(page)).toBe("雾。\n");
   await page.keyboard.press("Control+Shift+z");
