@@ -191,39 +191,44 @@ export interface EntryKeeper {
  * the next change. `about` is the id of what the form belongs to.
  */
 export function keepEntries({ db: { settings }, save }: EntryKeeper, dialog: HTMLDialogElement, about: string): void {
+  // What somebody vouches for, they vouch for anew.
   const all = dialog.querySelectorAll<HTMLInputElement>(
-    ".dlg-body :is(input:not([type=checkbox], .ui-secret), select, textarea)",
+    ".dlg-body :is(input:not([type=checkbox][required], .ui-secret), select, textarea)",
   );
   // A choice may bring more of them into sight. In what is hidden or folded away nobody would see old words.
   const fields = [...all].filter(field => !field.closest("[hidden], details:not([open])"));
-  // Another project's form has fields of its own.
-  const form = [about, dialog.querySelector("h2")?.textContent, ...fields.map(({ name }) => name)].join();
-  /** In the end, words that wait until nothing else stands in their field. */
-  const entries = new Map(Object.entries(settings.unsentEntries?.[form] ?? {}));
-  const stored = new Map(fields.map(field => [field, field.value]));
+  // Another project's form has fields of its own. Boxes to tick come and go, such as one for each plugin.
+  const names = fields.filter(field => !isTick(field)).map(nameOf);
+  const form = [about, dialog.querySelector("h2")?.textContent, ...names].join();
+  const left = settings.unsentEntries?.[form] ?? {};
+  /** Words that wait until nothing else stands in their field. */
+  const waiting: typeof left = {};
+  const stored = new Map(fields.map(field => [field, { name: nameOf(field), value: heldIn(field) }]));
   for (const field of fields) {
-    const { text, over } = entries.get(field.name) ?? {};
-    const isChoice = field instanceof HTMLSelectElement;
+    const entry = left[nameOf(field)];
+    if (!entry) continue;
     // Older words don't cover what was stored since, such as a rule that a task has added to a post.
-    const isCovered = field.value !== "" && field.value !== over;
-    if (isChoice || !isCovered) entries.delete(field.name);
-    if (!text || isCovered || (isChoice && !hasChoice(field, text))) continue;
-    field.value = text;
+    const isCovered = heldIn(field) !== "" && heldIn(field) !== entry.over;
+    if (isCovered && !isChoice(field)) waiting[field.name] = entry;
+    if (isCovered || !canHold(field, entry.text)) continue;
+    if (isTick(field)) field.checked = entry.text === TICKED;
+    else field.value = entry.text;
     field.dispatchEvent(new Event("change", { bubbles: true }));
     // Nobody should save by chance what they have left behind.
-    if (!isChoice) field.focus();
+    if (!isChoice(field)) field.focus();
   }
   holdWindow(dialog);
   const keep = () => {
-    const left = fields.filter(field => field.value && field.value !== stored.get(field));
-    const hasWords = entries.size > 0 || left.some(field => !(field instanceof HTMLSelectElement));
+    const changed = fields.filter(field => heldIn(field) && heldIn(field) !== stored.get(field)?.value);
+    const hasWords = Object.keys(waiting).length > 0 || changed.some(field => !isChoice(field));
     const { [form]: before, ...forms } = settings.unsentEntries ?? {};
-    if (hasWords && dialog.returnValue !== SENT)
-      forms[form] = {
-        ...Object.fromEntries(entries),
-        ...Object.fromEntries(left.map(field => [field.name, { text: field.value, over: stored.get(field) ?? "" }])),
-      };
-    else if (!before) return;
+    if (hasWords && dialog.returnValue !== SENT) {
+      const entries = changed.map(field => {
+        const { name = "", value: over = "" } = stored.get(field) ?? {};
+        return [name, { text: heldIn(field), over }];
+      });
+      forms[form] = { ...waiting, ...Object.fromEntries(entries) };
+    } else if (!before) return;
     settings.unsentEntries = Object.fromEntries(Object.entries(forms).slice(-MOST_FORMS));
     // The save queue tells the user of a failure.
     save(settings, "unsentEntries").catch(() => {});
@@ -232,8 +237,20 @@ export function keepEntries({ db: { settings }, save }: EntryKeeper, dialog: HTM
   dialog.addEventListener("close", keep);
 }
 
-const hasChoice = ({ options }: HTMLSelectElement, value: string): boolean =>
-  [...options].some(option => option.value === value);
+type Field = HTMLInputElement | HTMLSelectElement;
+
+const isTick = ({ type }: Field): boolean => type === "checkbox";
+const isChoice = (field: Field): boolean => isTick(field) || field instanceof HTMLSelectElement;
+
+const TICKED = "ticked";
+const heldIn = (field: HTMLInputElement): string => (isTick(field) ? (field.checked ? TICKED : "empty") : field.value);
+
+/** Several boxes have one name, and where a list has changed, another one has come in its place. */
+const nameOf = (field: Field): string =>
+  isTick(field) ? [field.name, field.value, field.closest("label")?.textContent].join(" ") : field.name;
+
+const canHold = (field: Field, value: string): boolean =>
+  !(field instanceof HTMLSelectElement) || [...field.options].some(option => option.value === value);
 
 /**
  * Without a field the dialog itself takes the focus, so that no button is pressed by chance. A proposed name is

@@ -95,6 +95,29 @@ test("what is typed into a form outlives the application's sudden end, until it 
   expect(settings.unsentEntries).toEqual({});
 });
 
+test("ticks come back with the words that they were made for, each at its own label, and never a pledge", () => {
+  const ctx = { db: { settings: {} }, save: async () => {} } as unknown as PageContext;
+  const open = (...tools: string[]) => {
+    const boxes = tools.map(
+      tool => html`<label><input type="checkbox" name="tool" value="yes" checked>${tool}</label>`,
+    );
+    const pledge = html`<label><input type="checkbox" name="pledge" required>核实过</label>`;
+    const box = dialog("岗位", html`<input name="name">${boxes}${pledge}`, () => {});
+    keepEntries(ctx, box, "bot");
+    const fields = [...box.querySelectorAll("input")];
+    return { box, fields, ticks: () => fields.slice(1).map(({ checked }) => checked) };
+  };
+  const first = open("摘录", "统计");
+  for (const field of first.fields.slice(1)) field.checked = !field.checked;
+  first.box.close();
+  const second = open("摘录", "统计");
+  expect(second.ticks()).toEqual([true, true, false]);
+  for (const field of second.fields.slice(2)) field.checked = !field.checked;
+  Object.assign(second.fields[0] ?? {}, { value: "写信" });
+  second.box.close();
+  expect(open("检索", "摘录", "统计").ticks()).toEqual([true, true, false, false]);
+});
+
 test("words of a closed form don't cover what was stored in its field since, and wait until that has gone", () => {
   const ctx = { db: { settings: {} }, save: async () => {} } as unknown as PageContext;
   const open = (rules: string) => {

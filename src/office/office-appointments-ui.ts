@@ -2,7 +2,8 @@ import type { Bond } from "../../contract/library";
 import type { Office, OfficePost, PostSource } from "../../contract/office";
 import { asDanger, keepEntries } from "../../kit/dialogs";
 import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
-import { type Acts, fill, html, type Markup } from "../../kit/markup";
+import { type Acts, html, type Markup } from "../../kit/markup";
+import { redraw } from "../../kit/world-redraw";
 import { button, dotted } from "../../kit/world-ui";
 import { cardName } from "../../story/people";
 import { citedAnew } from "./citations";
@@ -139,10 +140,10 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
     },
   );
 
+  const list = box.querySelector(".of-grants") as HTMLElement;
   const drawGrants = () => {
-    const list = box.querySelector(".of-grants");
-    if (list)
-      fill(list, html`${grants.map(({ source, isTicked }, at) => tick("grant", grantLabel(source), isTicked, at))}`);
+    redraw(list, html`${grants.map(({ source }, at) => tick("grant", grantLabel(source), true, at))}`);
+    for (const [at, field] of list.querySelectorAll("input").entries()) field.checked = !!grants[at]?.isTicked;
   };
   const add = (source: PostSource) => {
     const known = grants.find(one => one.source.file && source.file && one.source.path === source.path);
