@@ -110,5 +110,7 @@ test("a flow brings its plugins, and who does what while the same bots take part
   const { plugins, recipe: taught } = inputs({ flowId: "f", botIds: ["research"] }, flow);
   expect([plugins.map(({ id }) => id), taught]).toEqual([["stats"], recipe]);
   expect(inputs({ flowId: "f", botIds: ["research", "editor"] }, flow).recipe).toBeUndefined();
+  const emptied = [{ botId: "research", instruction: " " }];
+  expect(inputs({ flowId: "f", botIds: ["research"] }, { recipe: emptied }).recipe).toBeUndefined();
   expect(inputs({ flowId: "f" }).plugins).toHaveLength(6);
 });

@@ -98,10 +98,14 @@ function costNote(store: Office, draft: TaskDraft): string {
   return calls > draft.budget ? `预计调用 ${calls} 次，超过上限` : `预计调用 ${calls} 次`;
 }
 
-/** Who does what in the draft's flow. Where others take part than those who were taught, the lead hands out the work. */
+/**
+ * Who does what in the draft's flow. Where others take part than those who were taught, or one of them was told nothing, the
+ * lead hands out the work.
+ */
 function taughtRecipe({ flows }: Office, { flowId }: TaskDraft, bots: OfficeBot[]): BotAssignment[] | undefined {
   const recipe = flows.find(({ id }) => id === flowId)?.recipe ?? [];
-  const isForAll = recipe.length === bots.length && bots.every(({ id }) => recipe.some(({ botId }) => botId === id));
+  const isTold = ({ id }: OfficeBot) => recipe.some(({ botId, instruction }) => botId === id && instruction.trim());
+  const isForAll = recipe.length === bots.length && bots.every(isTold);
   return isForAll && bots.length > 0 ? recipe : undefined;
 }
 
