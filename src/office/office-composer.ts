@@ -279,6 +279,8 @@ async function launch(page: OfficePage): Promise<void> {
     patch.tasks = [task, ...store.tasks];
     patch.drafts = { ...store.drafts, [workspaceKey(workspaceId)]: freshDraft() };
   });
+  // Whoever comes back to the list finds it there.
+  page.ui.tasks.page = 0;
   // The click has done its part; the run counts for itself.
   for (const task of launched) void runInSight(page, task);
 }
@@ -313,7 +315,8 @@ export async function moveToFolder(page: OfficePage): Promise<boolean> {
 }
 
 /** Grants a folder and goes there. A workspace that lost its folder goes on in the one chosen. */
-export async function chooseSpace({ store, ask, ctx, show }: OfficePage, again = ""): Promise<boolean> {
+export async function chooseSpace(page: OfficePage, again = ""): Promise<boolean> {
+  const { store, ask, ctx } = page;
   const space = await ask("chooseWorkspace", again ? { workspaceId: again } : undefined);
   if (!space) return false;
   await ctx.writes.change(store, { workspaceId: space.id }, patch => {
@@ -322,8 +325,14 @@ export async function chooseSpace({ store, ask, ctx, show }: OfficePage, again =
       ? store.spaces.map(one => (one.id === space.id ? { ...space, revoked: false } : one))
       : [...store.spaces, space];
   });
-  show({ taskId: "", lostSpaceId: "" });
+  enterSpace(page);
   return true;
+}
+
+/** Another project begins with its newest tasks, however far the last one's were paged. */
+function enterSpace({ ui, show }: OfficePage): void {
+  ui.tasks.page = ui.files.page = 0;
+  show({ taskId: "", lostSpaceId: "" });
 }
 
 function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage): void {
@@ -372,12 +381,12 @@ function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage)
 
 /** Takes over what was chosen in a field of the page. */
 export async function changeField(page: OfficePage, field: HTMLInputElement | HTMLSelectElement): Promise<void> {
-  const { ctx, store, draft: current, change, show } = page;
+  const { ctx, store, draft: current, change } = page;
   const draft = current();
   const { name, value } = field;
   if (name === "workspace") {
     await ctx.writes.change(store, { workspaceId: value });
-    show({ taskId: "", lostSpaceId: "" });
+    enterSpace(page);
     await lookForFolder(page);
   } else if (name === "mode") {
     const first = (draft.botIds ?? enabledBots(store).map(({ id }) => id)).slice(0, 1);

@@ -227,6 +227,25 @@ test("a project's folder is looked for when somebody goes there, and before its 
   expect(store.projectRuns).toMatchObject([{ output: "普通目录" }]);
 });
 
+test("the tasks of another project, and those after a start, are shown from the newest one", async () => {
+  const { store, ctx } = fixture;
+  const names = Array.from({ length: 8 }, (_, at) => `第 ${at + 1} 项`);
+  store.spaces = [{ id: "w", name: "海塘", path: "/海塘" }];
+  store.tasks = ["", "w"].flatMap(workspaceId => names.map(prompt => task({ workspaceId, prompt })));
+  await ctx.save();
+  area.office(ctx);
+  const newest = () => find(".of-task b").textContent;
+  await click("[data-act=tasks-next]");
+  expect(newest()).toBe("第 7 项");
+  await enter("workspace", "w");
+  expect(newest()).toBe("第 1 项");
+  await click("[data-act=tasks-next]");
+  await enter("prompt", "写周报");
+  await click("[data-act=launch]");
+  await click("[data-act=back]");
+  expect(newest()).toBe("写周报");
+});
+
 test("what is pasted from another task, or found in its deliverable, cites none of the materials of the next one", async () => {
   const { store, ctx } = fixture;
   const text = "收入 9 万 [S1:L1]";
