@@ -332,7 +332,7 @@ export async function chooseSpace(page: OfficePage, again = ""): Promise<boolean
 /** Another project begins with its newest tasks, however far the last one's were paged. */
 function enterSpace({ ui, show }: OfficePage): void {
   ui.tasks.page = ui.files.page = 0;
-  show({ taskId: "", lostSpaceId: "" });
+  show({ taskId: "", lostSpaceId: "", top: 0 });
 }
 
 function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage): void {

@@ -17,6 +17,10 @@ export interface ViewState {
   /** How far back the lists of tasks and of deliverables are shown. */
   tasks: PageState;
   files: PageState;
+  /** How far down the list of tasks was read, for whoever comes back from one of them. */
+  top: number;
+  /** What stands open, by its place. */
+  folds: Set<string>;
   /** Saves the goal of a task once typing rests. */
   typing?: ReturnType<typeof setTimeout>;
 }

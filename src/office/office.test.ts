@@ -385,6 +385,24 @@ test("a run's log disturbs nobody who reads along", async () => {
   expect(find(".of-log").textContent).toContain("交付草稿已保存");
 });
 
+test("a step that was opened stands open after a look at another page, and the same step of another task doesn't", async () => {
+  const step = { id: "plan", name: "拆解任务", botId: "", instruction: "", depends: [], status: "completed" as const };
+  const tasks = [task(), task()].map(one => Object.assign(one, { steps: [{ ...step }] }));
+  await open(tasks[0] as OfficeTask);
+  fixture.store.tasks = tasks;
+  await fixture.ctx.save();
+  await click("[data-act=task-tab][data-id=steps]");
+  find<HTMLDetailsElement>(".of-steps details").open = true;
+  const isOpen = async (id: string | undefined) => {
+    await click(".of-tabs [data-id=work]");
+    await click(`[data-act=task][data-id="${id}"]`);
+    await click("[data-act=task-tab][data-id=steps]");
+    return find<HTMLDetailsElement>(".of-steps details").open;
+  };
+  expect(await isOpen(tasks[1]?.id)).toBe(false);
+  expect(await isOpen(tasks[0]?.id)).toBe(true);
+});
+
 test("markup in a deliverable is shown as it was written", async () => {
   const text = "<img src=x onerror=alert(1)>\n\n[甲](https://example.com) **[S1:L1]** [S1:L9]\n\n> > 引";
   const one = task();

@@ -1,6 +1,6 @@
 import type { Bond } from "../../contract/library";
 import type { OfficeTask } from "../../contract/office";
-import { focusPage } from "../../kit/dialogs";
+import { focusPage, rememberPlace } from "../../kit/dialogs";
 import { showFailure } from "../../kit/failures";
 import { option } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
@@ -52,6 +52,8 @@ export function createOffice(): OfficeArea {
     lostSpaceId: "",
     tasks: { page: 0, query: "" },
     files: { page: 0, query: "" },
+    top: 0,
+    folds: new Set(),
   };
   const chats = createBotChats();
   const scriptTests = createScriptTests();
@@ -124,12 +126,12 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     ui,
     runs,
     show(place) {
+      const area = ctx.root.closest("#stage");
+      const isAtTasks = () => ui.page === "work" && !ui.taskId;
+      if (isAtTasks()) ui.top = area?.scrollTop ?? 0;
       Object.assign(ui, place);
       draw();
-      const area = ctx.root.closest("#stage");
-      if (area) area.scrollTop = 0;
-      // The button that was pressed may be gone with its page.
-      if (document.activeElement === document.body) focusPage();
+      if (area) area.scrollTop = isAtTasks() ? ui.top : 0;
     },
   };
   const places = html`${Object.keys(parts).map(name => html`<div class="of-${name}"></div>`)}`;
@@ -159,6 +161,11 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
   // A fold tells only itself that it has been opened.
   section.addEventListener("toggle", drawTask, true);
 
+  const folds = () => [...section.querySelectorAll<HTMLDetailsElement>("details[data-key]")];
+  /** Steps of several tasks have the same keys. */
+  const placeOf = (fold: HTMLElement) =>
+    [".of-content > *", ".of-tabpage", "details"].map(part => fold.closest<HTMLElement>(part)?.dataset.key).join(" ");
+
   function drawTask(): void {
     const task = openTask(page);
     if (task) drawParts(section, task);
@@ -171,12 +178,19 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     const { settings } = ctx.db;
     if (!settings.connections.some(({ id }) => id === draft.master))
       draft.master = defaultConnection(settings, store)?.id ?? "";
+    const hadFocus = section.contains(document.activeElement);
+    const goOn = rememberPlace();
+    for (const fold of folds()) ui.folds[fold.open ? "add" : "delete"](placeOf(fold));
     for (const [name, part] of Object.entries(parts)) {
       const place = section.querySelector(`:scope > .of-${name}`);
       if (place) redraw(place, part(page));
     }
+    for (const fold of folds()) fold.open = ui.folds.has(placeOf(fold));
     showValues(section);
     drawTask();
+    // The button that was pressed may be gone with its row or its page.
+    if (hadFocus && document.activeElement === document.body) focusPage();
+    goOn();
   }
 
   draw();
@@ -278,7 +292,10 @@ function fileSheet({ id, title, versions, sources }: OfficeTask): Markup {
 function pageActs(page: OfficePage, chats: BotChats, scriptTests: ScriptTests): Acts {
   const { ctx, store, popup, change, show } = page;
   return {
-    page: key => show({ page: key as SubPage, taskId: "" }),
+    page(key) {
+      show({ page: key as SubPage, taskId: "", top: 0 });
+      ctx.root.querySelector<HTMLElement>(".of-nav [aria-current]")?.focus();
+    },
     task: id => show({ page: "work", taskId: id, taskTab: "result" }),
     "task-tab": key => {
       page.ui.taskTab = key as TaskTab;
