@@ -129,7 +129,11 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
   box.addEventListener("close", () => state.pending?.abort());
   runInDialog(ctx, box, {
     send: sendTyped,
-    stop: () => state.pending?.abort(),
+    stop() {
+      state.pending?.abort();
+      // The button goes with the answer.
+      field.focus();
+    },
     settings() {
       box.close();
       ctx.openSettings("models");
