@@ -208,7 +208,7 @@ export function keepEntries({ db: { settings }, save }: EntryKeeper, dialog: HTM
     const entry = left[nameOf(field)];
     if (!entry) continue;
     // Older words don't cover what was stored since, such as a rule that a task has added to a post.
-    const isCovered = heldIn(field) !== "" && heldIn(field) !== entry.over;
+    const isCovered = !["", entry.over].includes(heldIn(field)) && !field.matches("[data-proposed]");
     if (isCovered && !isChoice(field)) waiting[field.name] = entry;
     if (isCovered || !canHold(field, entry.text)) continue;
     if (isTick(field)) field.checked = entry.text === TICKED;

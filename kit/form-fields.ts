@@ -3,6 +3,8 @@ import { html, type Markup, nothing, trusted } from "./markup";
 
 export interface FieldOptions {
   value?: unknown;
+  /** The value is only proposed: what somebody has left in the form takes its place. */
+  isProposed?: boolean;
   required?: boolean;
   /** Characters. "Infinity" sets no limit. */
   max?: number;
@@ -14,8 +16,8 @@ export interface FieldOptions {
 }
 
 export function textField(name: string, label: string, options: FieldOptions = {}): Markup {
-  const { value = "", required, rows, max = rows ? 16_000 : 150, placeholder, face } = options;
-  const rules = html`name="${name}" ${required && trusted("required")} ${max < Infinity && html`maxlength="${max}"`} ${placeholder && html`placeholder="${placeholder}"`}`;
+  const { value = "", isProposed, required, rows, max = rows ? 16_000 : 150, placeholder, face } = options;
+  const rules = html`name="${name}" ${required && trusted("required")} ${max < Infinity && html`maxlength="${max}"`} ${placeholder && html`placeholder="${placeholder}"`} ${isProposed && trusted("data-proposed")}`;
   return html`<label class="ui-field"><span>${label}</span>${
     rows
       ? html`<textarea class="${face && `ui-sheet ${face}`}" rows="${rows}" style="--rows: ${rows}" ${rules}>${value}</textarea>`

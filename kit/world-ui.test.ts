@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import type { Settings } from "../contract/library";
 import { shortMoment } from "./dates";
 import { keepEntries } from "./dialogs";
+import { textField } from "./form-fields";
 import { html, stage } from "./markup";
 import type { PageContext } from "./page-context";
 import { controls, pageActions, pageState, paginate } from "./world-pagination";
@@ -135,6 +136,19 @@ test("words of a closed form don't cover what was stored in its field since, and
   expect(third.field.value).toBe("先列风险\n不用表格");
   third.box.close();
   expect(open("").field.value).toBe("先列风险和负责人");
+});
+
+test("a name that was typed over a proposed one comes back also when another one is proposed by then", () => {
+  const ctx = { db: { settings: {} }, save: async () => {} } as unknown as PageContext;
+  const open = (value: string) => {
+    const box = dialog("粘贴材料", textField("name", "名称", { value, isProposed: true }), () => {});
+    keepEntries(ctx, box, "");
+    return { box, field: box.querySelector("input") as HTMLInputElement };
+  };
+  const { box, field } = open("材料 1");
+  field.value = "会议记录";
+  box.close();
+  expect(open("材料 2").field.value).toBe("会议记录");
 });
 
 test("a list at its newest page follows new rows, and paging back stays put", () => {

@@ -230,7 +230,12 @@ export function composerActs(page: OfficePage): Acts {
     paste() {
       const target = draft();
       const body = html`<div class="of-form">
-        ${textField("name", "材料名称", { required: true, max: 120, value: `材料 ${target.sources.length + 1}` })}
+        ${textField("name", "材料名称", {
+          required: true,
+          max: 120,
+          value: `材料 ${target.sources.length + 1}`,
+          isProposed: true,
+        })}
         ${textField("text", "正文", {
           required: true,
           max: 120_000,

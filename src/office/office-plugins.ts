@@ -3,7 +3,7 @@ import { parseJson } from "../../contract/loose-values";
 import type { MaterialPlugin, Office, PluginDefinition, PluginKind, TaskStatus } from "../../contract/office";
 import { asDanger, keepEntries } from "../../kit/dialogs";
 import { entry, textField } from "../../kit/form-fields";
-import { fill, html, type Markup } from "../../kit/markup";
+import { fill, html, type Markup, trusted } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import type { OfficeContext } from "./office-context";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
@@ -136,12 +136,14 @@ function showTrial(box: HTMLDialogElement, { ok, expected, sample, output }: Sel
 function editPluginDraft(
   office: OfficeContext,
   draft: PluginDefinition,
-  about = draft.name,
+  about?: string,
   onInstalled?: () => void,
 ): void {
   const { ctx, popup } = office;
+  // The same wish makes a package of its own each time.
+  const isProposed = about === undefined;
   const body = html`<div class="of-form">
-    <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false" required>${JSON.stringify(draft, null, 2)}</textarea></label>
+    <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false" required ${isProposed && trusted("data-proposed")}>${JSON.stringify(draft, null, 2)}</textarea></label>
     <div>${button("try", "用示例试跑", "", "small")}</div>
     <div class="of-trial" role="status"></div>
   </div>`;
@@ -149,7 +151,7 @@ function editPluginDraft(
     await addPlugin(office, readDraft(entry(form, "draft")));
     onInstalled?.();
   });
-  keepEntries(ctx, box, about);
+  keepEntries(ctx, box, about ?? draft.name);
   const text = () => box.querySelector<HTMLTextAreaElement>("[name=draft]")?.value ?? "";
   runInDialog(ctx, box, { try: () => showTrial(box, selftestPlugin(readDraft(text()))) });
 }
