@@ -152,6 +152,8 @@ function editPluginDraft(
     onInstalled?.();
   });
   keepEntries(ctx, box, about ?? draft.name);
+  // A trial says nothing of what is written after it.
+  box.addEventListener("input", () => box.querySelector(".of-trial")?.replaceChildren());
   const text = () => box.querySelector<HTMLTextAreaElement>("[name=draft]")?.value ?? "";
   runInDialog(ctx, box, { try: () => showTrial(box, selftestPlugin(readDraft(text()))) });
 }
