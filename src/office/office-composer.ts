@@ -400,6 +400,8 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
     draft.master = store.master = value;
     await ctx.save(store, "master", "drafts");
     page.render();
+    // Without a choice the default connection leads.
+    field.value = draft.master;
   } else if (name === "budget") {
     const budget = limited(value, 8, 1, 40);
     field.value = String(budget);

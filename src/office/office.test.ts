@@ -124,6 +124,13 @@ test("a start that can't be saved leaves the draft as it was, and the next click
   expect(store.tasks.map(({ prompt, status }) => [prompt, status])).toEqual([["写周报", "completed"]]);
 });
 
+test("whoever chooses no model sees at once which one leads", async () => {
+  const field = find<HTMLSelectElement>("[name=master]");
+  field.focus();
+  await enter("master", "");
+  expect(field.value).toBe("lead");
+});
+
 test("a goal is on disk once its writer pauses, though the field was never left", async () => {
   const field = find<HTMLTextAreaElement>("[name=prompt]");
   field.value = "写一份长长的周报";
