@@ -215,7 +215,8 @@ export function composerActs(page: OfficePage): Acts {
     ...pageActions("tasks", page.ui.tasks, () => tasksHere(page), page.render),
     async template(label) {
       if (!(await maySpare(page, [draft().prompt], "替换任务目标？", "替换"))) return;
-      await change(draft(), { prompt: templates.get(label) ?? "" });
+      // Whoever was taught something else isn't to do that.
+      await change(draft(), { prompt: templates.get(label) ?? "", flowId: undefined });
       ctx.root.querySelector<HTMLElement>("[name=prompt]")?.focus();
     },
     async attach() {
@@ -413,11 +414,17 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
 }
 
 /** What is typed is part of the draft at once, and is written when the writer pauses: nobody may come to leave the field. */
-export function typeInField({ ctx, draft, ui }: OfficePage, { name, value }: HTMLInputElement): void {
+export function typeInField(page: OfficePage, { name, value }: HTMLInputElement, { data }: InputEvent): void {
   if (name !== "prompt") return;
-  const target = draft();
+  const { ctx, ui } = page;
+  const target = page.draft();
   target.prompt = value;
+  // Whoever writes another goal in place of a flow's isn't helped by what was taught for that.
+  if (target.flowId && value === (data ?? "")) {
+    delete target.flowId;
+    page.render();
+  }
   clearTimeout(ui.typing);
   // The save queue tells the user of a failure.
-  ui.typing = setTimeout(() => void ctx.save(target, "prompt").catch(() => {}), TYPING_MS);
+  ui.typing = setTimeout(() => void ctx.save(target, "prompt", "flowId").catch(() => {}), TYPING_MS);
 }

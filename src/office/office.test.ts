@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
 import type { Library } from "../../contract/library";
 import { changed } from "../../contract/library-changes";
-import type { Office, OfficeFlow, OfficePost, OfficeTask, TaskSource } from "../../contract/office";
+import type { Office, OfficeFlow, OfficePost, OfficeTask, TaskDraft, TaskSource } from "../../contract/office";
 import { icon } from "../../kit/icons";
 import { createLibraryLink } from "../shell/library-link";
 import { createSaveQueue } from "../shell/save-queue";
@@ -152,6 +152,26 @@ test("what was written for a task gives way to another text only when its writer
   // Of a ready-made text nothing is lost.
   await click("[data-act=template][data-id=核对数据与风险]");
   expect(goal()).not.toBe(first);
+});
+
+test("what a flow has taught isn't done for another goal in place of its own", async () => {
+  const draft = fixture.store.drafts?._ as TaskDraft;
+  const type = async (text: string, data: string | null) => {
+    const field = find<HTMLTextAreaElement>("[name=prompt]");
+    field.value = text;
+    field.dispatchEvent(new InputEvent("input", { data, bubbles: true }));
+    await settled();
+  };
+  const begin = () => Object.assign(draft, { prompt: "根据 {{材料}} 整理周报", flowId: "tide" });
+  begin();
+  await type("根据 {{材料}} 整理周报，先列风险", "先列风险");
+  expect(draft.flowId).toBe("tide");
+  await type("写", "写");
+  expect(draft.flowId).toBeUndefined();
+  begin();
+  await click("[data-act=template]");
+  await submit();
+  expect(draft.flowId).toBeUndefined();
 });
 
 test("whoever gets all materials also gets those that come later; whoever doesn't keeps the choice", async () => {
