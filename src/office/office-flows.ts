@@ -223,7 +223,7 @@ export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: 
       ${selectField("missed", "错过时", html`${option("skip", "跳过并记录")}${option("once", "补跑最近一次")}`)}
     </div>
   </div>`;
-  popup("设置定时任务", body, "启用定时任务", async form => {
+  const box = popup("设置定时任务", body, "启用定时任务", async form => {
     const name = trimmedEntry(form, "name");
     if (!name) throw new Error("请填写计划名称。");
     const period = entry(form, "period") as SchedulePeriod;
@@ -243,4 +243,5 @@ export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: 
     await change(store, { schedules: [...store.schedules, schedule] });
     ctx.toast(`定时任务已启用，下次执行 ${date(schedule.next)}。`);
   });
+  keepEntries(ctx, box, task.id);
 }

@@ -196,7 +196,10 @@ export function describePlugin(office: OfficeContext): void {
     ${textField("wish", "这项工具要做什么？", { required: true, max: 200, placeholder: "例如：按部门汇总 CSV 金额" })}
     <p class="s-note">从本地工具模板生成可编辑的配置、权限与自测样例。</p>
   </div>`;
-  office.popup("描述工具", body, "生成草稿", form => editPluginDraft(office, draftPlugin(entry(form, "wish"))));
+  const box = office.popup("描述工具", body, "生成草稿", form =>
+    editPluginDraft(office, draftPlugin(entry(form, "wish"))),
+  );
+  keepEntries(office.ctx, box, "");
 }
 
 export const purposes: Record<PluginKind, string> = {
