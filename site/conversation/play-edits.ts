@@ -71,7 +71,8 @@ export async function saveEdit(play: Play): Promise<void> {
       void meetOthers(play);
     }
   } catch (error) {
-    await reloadMessages(play).catch(() => {});
+    // An action whose reply is being written isn't stored yet, and would go from the page.
+    await reloadMessages(play, () => holds() && !play.task).catch(() => {});
     if (!holds()) return;
     change(play, { alert: signal.aborted ? "" : describeRequestError(error) });
     // Another message may be in the editor by now.

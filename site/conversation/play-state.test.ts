@@ -493,6 +493,16 @@ test("a failed edit keeps its words, and one that branches opens the branch", as
   expect(play.state.editing).toMatchObject({ text: "烧掉信", isSaving: false });
   expect(play.state.alert).toBe("请稍后再改。");
 
+  // What is just being played stays on the page.
+  thinking("船");
+  const turn = say(play, "等船");
+  await until(play, ({ arriving }) => arriving !== "");
+  await saveEdit(play);
+  expect(shown(play).at(-1)).toBe("等船");
+  stopReply(play);
+  await turn;
+  site.models.reply("灯停了。门开了。");
+
   await saveEdit(play);
   expect(play.state).toMatchObject({ editing: null, info: "已进入改写分支，原时间线已保留" });
   expect(play.state.openId).not.toBe(openId);
