@@ -204,6 +204,13 @@ inEachHome({ books: [book], saves }, home => {
     expect(text.toString()).toMatch(/^\ufeff\[USER\]:/);
     const file = (buffer: Buffer) => ({ name: "旧.txt", mimeType: "text/plain", buffer });
     await press("导入聊天记录");
+    const code = page.getByPlaceholder("粘贴存档码…");
+    await code.fill("LTXY");
+    await press("导入");
+    await page.getByText("存档码无效").waitFor();
+    await press("导出记录");
+    await press("导入聊天记录");
+    expect([await code.inputValue(), await page.getByText("存档码无效").count()]).toEqual(["LTXY", 0]);
     const picker = page.locator("input[type=file]");
     await picker.setInputFiles(file(Buffer.from("près", "latin1")));
     await page.getByText("无法读取为 UTF-8 文本").waitFor();

@@ -166,11 +166,14 @@ function codeNote({ isCharacter }: PlayPlace, code: string, isCopied: boolean): 
   return isCopied ? `存档键已复制到剪贴板：${code.slice(0, 24)}…` : `存档键：${code}`;
 }
 
-/** Whether the conversation was made and is open now. */
+/** Whether the conversation was made and is open now. A failure goes to the caller, who shows it beside the code. */
+export const openCode = (play: Play, code: string): Promise<boolean> => importConversation(play, { code }, "读档成功");
+
+/** The same where only the page can say why it failed. */
 export async function importCode(play: Play, code: string): Promise<boolean> {
   let isOpen = false;
   await telling(play, async () => {
-    isOpen = await importConversation(play, { code }, "读档成功");
+    isOpen = await openCode(play, code);
   });
   return isOpen;
 }

@@ -7,13 +7,12 @@ import { copy } from "../controls/copy";
 import { Dialog } from "../controls/dialog";
 import { Button, Choices, TextButton, Tick } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
-import { useAction } from "../controls/use-action";
 import type { Edits } from "../controls/use-edits";
 import {
   exportCode,
   exportTranscript,
-  importCode,
   importTranscript,
+  openCode,
   previewTranscript,
 } from "../conversation/play-edits";
 import { type Play, setPreferences } from "../conversation/play-state";
@@ -31,6 +30,8 @@ interface SettingsParts {
   onSection(section: Section): void;
   /** The reader's own style sheet as it is being written. */
   style: Edits<{ css: string }>;
+  /** A save code that is still to be read. */
+  code: [text: string, write: (text: string) => void];
   /** What can be done with each message is shown under it. */
   hasTools: boolean;
   onTools(hasTools: boolean): void;
@@ -295,13 +296,13 @@ function ExportPage({ play, onClose }: SettingsParts) {
   );
 }
 
-function ImportPage({ play, onClose }: SettingsParts) {
+function ImportPage({ play, code: [code, setCode], onClose }: SettingsParts) {
   const { application } = useHost();
-  const [code, setCode] = useState("");
-  const alert = usePart(play, state => state.alert);
-  const reading = useAction(async () => {
-    if (await importCode(play, code.trim())) onClose();
-  });
+  async function read(): Promise<void> {
+    if (!(await openCode(play, code.trim()))) return;
+    setCode("");
+    onClose();
+  }
   return (
     <>
       <h3 className="ui-hidden">导入聊天记录</h3>
@@ -322,9 +323,8 @@ function ImportPage({ play, onClose }: SettingsParts) {
             onChange={event => setCode(event.target.value)}
           />
         </label>
-        {alert && <p role="alert">{alert}</p>}
         <div className="ui-actions">
-          <ActionButton action={reading} disabled={!code.trim()} busy="正在导入…">
+          <ActionButton action={read} disabled={!code.trim()} busy="正在导入…">
             导入
           </ActionButton>
         </div>

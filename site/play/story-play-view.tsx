@@ -64,6 +64,7 @@ export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) 
   const [hasTools, setTools] = useState(true);
   /** The reader's own sheet while it is being written. */
   const style = useEdits({ css: reader.value.css }, `style ${play.place.id}`);
+  const code = useState("");
   const { background, customBubbles, messageActions, opacity, streaming } = reader.value;
   const ownModels = useByokSelection();
   useKeyboardViewport();
@@ -164,6 +165,7 @@ export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) 
           hasTools={hasTools}
           onTools={setTools}
           style={style}
+          code={code}
           section={section}
           onSection={setSection}
           onClose={() => setDialog(null)}
