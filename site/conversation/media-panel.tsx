@@ -28,10 +28,19 @@ export interface Picture {
   people: ScenePerson[];
 }
 
+/** What is to be read out, and how. */
+export interface Spoken {
+  /** Absent as long as it is the reply's own text. */
+  text?: string;
+  voice: string;
+  speed: number;
+}
+
 export interface MediaPanelProps {
   kind: ReplyMedia["kind"];
-  /** Waits while the panel is closed. */
+  /** Both wait while the panel is closed. */
   picture: Store<Picture>;
+  spoken: Store<Spoken>;
   row: MessageRow;
   /** What the requests of this page carry: the conversation, and the preview in a draft. */
   scope: Record<string, string>;
@@ -63,6 +72,7 @@ const styles = [STYLE_OF_WORK, "写实电影", "日系动画", "东方幻想", "
 const voices = ["alloy", "nova", "shimmer", "onyx", "echo", "fable"];
 
 export const noPicture: Picture = { style: styles[0], prompt: "", people: [] };
+export const usualVoice: Spoken = { voice: "", speed: 1 };
 
 type Answer = { items: ReplyMedia[] };
 
@@ -70,7 +80,7 @@ type Answer = { items: ReplyMedia[] };
 type Run = Action<[working: string, work: () => Promise<string>]>["run"];
 
 /** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
-export function MediaPanel({ kind, picture, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
+export function MediaPanel({ kind, picture, spoken, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
   const { title, name, types, accept } = kinds[kind];
   const path = `/messages/${encodeURIComponent(row.id)}`;
   const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id, {
@@ -168,9 +178,8 @@ export function MediaPanel({ kind, picture, row, scope, sourceImages, onPlacemen
             />
           ) : (
             <VoiceForm
-              // The text is there once the reply has been read.
-              key={answer ? "read" : "reading"}
               answer={answer}
+              spoken={spoken}
               isResting={isResting}
               importButton={importButton}
               hasOwnModel={!!own}
@@ -352,10 +361,17 @@ function PictureForm(props: PictureFormProps) {
   );
 }
 
-function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake }: FormProps) {
-  const [text, setText] = useState(() => startOf(answer?.scene ?? "", 12_000));
-  const [voice, setVoice] = useState("");
-  const [speed, setSpeed] = useState(1);
+type VoiceFormProps = FormProps & Pick<MediaPanelProps, "spoken">;
+
+function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoken }: VoiceFormProps) {
+  const { text = startOf(answer?.scene ?? "", 12_000), voice, speed } = usePart(spoken, state => state);
+  useEffect(
+    () => () => {
+      // Whoever has emptied it finds the reply's own text the next time.
+      if (!spoken.state.text?.trim()) change(spoken, { text: undefined });
+    },
+    [spoken],
+  );
   const listId = useId();
   const { isSpeaking, failure, toggle } = useSystemVoice();
   const isBlank = !text.trim();
@@ -369,7 +385,7 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake }: For
           maxLength={12_000}
           value={text}
           disabled={isResting}
-          onChange={event => setText(event.target.value)}
+          onChange={event => change(spoken, { text: event.target.value })}
         />
       </label>
       <label className="ui-field">
@@ -380,7 +396,7 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake }: For
           placeholder="默认 alloy，可填写服务支持的音色"
           value={voice}
           disabled={isResting}
-          onChange={event => setVoice(event.target.value)}
+          onChange={event => change(spoken, { voice: event.target.value })}
         />
         <datalist id={listId}>
           {voices.map(name => (
@@ -399,7 +415,7 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake }: For
             step="0.05"
             value={speed}
             disabled={isResting}
-            onChange={event => setSpeed(event.target.valueAsNumber)}
+            onChange={event => change(spoken, { speed: event.target.valueAsNumber })}
           />
         </label>
       </details>

@@ -5,15 +5,19 @@ import type { MessageRow } from "../../contract/play";
 import { TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import type { Store } from "../controls/store";
-import { MediaPanel, type MediaPanelProps, noPicture, type Picture } from "./media-panel";
+import { MediaPanel, type MediaPanelProps, noPicture, type Picture, type Spoken, usualVoice } from "./media-panel";
 
 /** The two tools under a reply that open its pictures and its sounds. */
-export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "onClose">) {
+export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "spoken" | "onClose">) {
   const [kind, setKind] = useState<ReplyMedia["kind"] | null>(null);
   // A reply is drawn anew when it was edited, or far from what was being read.
   const picture = useKept(
     `picture of ${props.row.id}`,
     (): Store<Picture> => ({ state: noPicture, listeners: new Set() }),
+  );
+  const spoken = useKept(
+    `sound of ${props.row.id}`,
+    (): Store<Spoken> => ({ state: usualVoice, listeners: new Set() }),
   );
   return (
     <>
@@ -24,7 +28,10 @@ export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "onCl
         音频
       </TextButton>
       {kind &&
-        createPortal(<MediaPanel {...props} {...{ kind, picture }} onClose={() => setKind(null)} />, document.body)}
+        createPortal(
+          <MediaPanel {...props} {...{ kind, picture, spoken }} onClose={() => setKind(null)} />,
+          document.body,
+        )}
     </>
   );
 }
