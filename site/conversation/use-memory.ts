@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { isSameTree } from "../../contract/clone-tree";
 import { longestMemory, type MemoryAnswer, type MemoryEdit, type MemoryView } from "../../contract/play";
 import { ask } from "../controls/ask";
 import { useAction } from "../controls/use-action";
@@ -23,6 +24,8 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
   const stored = useLoaded(read, conversation || null, wishes);
   const [edit, setEdit] = useState<Edit | null>(null);
   const { value } = stored;
+  // What was typed back to how it was is no loss.
+  const isEdited = !!edit && !isSameTree({ ...edit.before, ...edit.fields }, edit.before);
 
   const saving = useAction(async () => {
     if (!value) return;
@@ -40,7 +43,7 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
   const reading = useAction(async () => {
     const now = await read();
     const follow = (edit: Edit | null) => edit && followed(edit, now);
-    if (edit && !follow(edit) && !(await ask(UNSAVED, "舍弃修改"))) return;
+    if (isEdited && !follow(edit) && !(await ask(UNSAVED, "舍弃修改"))) return;
     setEdit(follow);
     saving.clear();
     await stored.reload();
@@ -48,9 +51,9 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
 
   return {
     memory: value && { ...value, ...edit?.fields },
-    isEdited: !!edit,
+    isEdited,
     async leave(go: () => void): Promise<void> {
-      if (!edit || (await ask(UNSAVED, "不保存并关闭"))) go();
+      if (!isEdited || (await ask(UNSAVED, "不保存并关闭"))) go();
     },
     change(fields: Edit["fields"]) {
       if (value) setEdit(edit => ({ before: value, ...edit, fields: { ...edit?.fields, ...fields } }));
