@@ -8,6 +8,8 @@ import { indexNetwork, type Network, placesAround, textKey } from "./people-netw
 
 interface Props {
   graph: RelationshipGraph;
+  view: PeopleView;
+  onView(view: PeopleView): void;
   onReveal(messageId: string): void;
 }
 
@@ -27,21 +29,26 @@ interface Focus {
 
 const focusOn = (person: string): Focus => ({ person, pair: "", page: 1, events: FIRST_EVENTS });
 
+/** Whom the reader looks at, all or one. */
+export interface PeopleView {
+  isWhole: boolean;
+  focus: Focus;
+}
+
+export const everybody: PeopleView = { isWhole: true, focus: focusOn("") };
+
 /** The people met so far, as a chart of all or as one with those around them, and what happened between them. */
-export function NetworkView({ graph, onReveal }: Props) {
+export function NetworkView({ graph, view: { isWhole, focus }, onView, onReveal }: Props) {
   const network = useMemo(() => indexNetwork(graph), [graph]);
-  const [isWhole, setWhole] = useState(true);
-  const [focus, setFocus] = useState(focusOn(""));
   const [first] = graph.nodes;
   const person = network.people.get(focus.person) ?? graph.nodes.find(({ isPlayer }) => isPlayer) ?? first;
   const around = network.neighbours.get(person?.id ?? "") ?? [];
   const page = Math.min(focus.page, Math.ceil(around.length / AROUND) || 1);
   const shown = around.slice((page - 1) * AROUND, page * AROUND);
 
-  function show(id: string): void {
-    setFocus(focusOn(id));
-    setWhole(false);
-  }
+  const show = (person: string) => onView({ isWhole: false, focus: focusOn(person) });
+  const setWhole = (isWhole: boolean) => onView({ isWhole, focus });
+  const setFocus = (focus: Focus) => onView({ isWhole, focus });
 
   return (
     <div className="l-network">

@@ -8,7 +8,7 @@ import { findMessage, goToMessage } from "../conversation/find-message";
 import { useMemory } from "../conversation/use-memory";
 import { useHost } from "../requests/host";
 import { GuestInvitation } from "./guest-invitation";
-import { NetworkView } from "./network-view";
+import { everybody, NetworkView } from "./network-view";
 import "./story-memory.css";
 
 interface Props {
@@ -27,6 +27,7 @@ const REFRESH_MS = 2200;
 export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const { application } = useHost();
   const [tab, setTab] = useState<"summary" | "people">("summary");
+  const [view, setView] = useState(everybody);
   const { memory, isEdited, leave, change, saving, reading, ...edits } = useMemory(
     conversation,
     memory => {
@@ -117,7 +118,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
                   正在从新剧情整理人物关系…
                 </p>
               )}
-              <NetworkView graph={memory.graph} onReveal={id => void revealing.run(id)} />
+              <NetworkView graph={memory.graph} view={view} onView={setView} onReveal={id => void revealing.run(id)} />
             </>
           )}
         </div>
