@@ -6,8 +6,7 @@ import { EditorContext } from "./editor-context";
 import { WorkflowTab } from "./flow-tabs";
 import { editorWith } from "./test-editor";
 
-test("a double click moves a step up once, and not back with the next press", async () => {
-  pressOnce();
+async function open() {
   const editor = editorWith({ workflow: ["起草", "润色", "校对"].map(name => ({ name, prompt: "" })) });
   const screen = createScreen();
   await screen.draw(
@@ -15,6 +14,12 @@ test("a double click moves a step up once, and not back with the next press", as
       <WorkflowTab />
     </EditorContext>,
   );
+  return { screen, names: () => editor.state.config.workflow.map(({ name }) => name) };
+}
+
+test("a double click moves a step up once, and not back with the next press", async () => {
+  pressOnce();
+  const { screen, names } = await open();
   for (const detail of [1, 2])
     await screen.after(() => {
       for (const type of ["mousedown", "click"])
@@ -22,5 +27,13 @@ test("a double click moves a step up once, and not back with the next press", as
           .querySelectorAll("[aria-label=上移]")[2]
           ?.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail }));
     });
-  expect(editor.state.config.workflow.map(({ name }) => name)).toEqual(["起草", "校对", "润色"]);
+  expect(names()).toEqual(["起草", "校对", "润色"]);
+});
+
+test("by keyboard a step moves on with each press, and rests at the end", async () => {
+  const { screen, names } = await open();
+  document.querySelector<HTMLElement>("[aria-label=下移]")?.focus();
+  for (let times = 0; times < 3; times++)
+    await screen.after(() => document.activeElement?.dispatchEvent(new MouseEvent("click", { bubbles: true })));
+  expect(names()).toEqual(["润色", "校对", "起草"]);
 });

@@ -1,3 +1,5 @@
+import { type MouseEvent, useRef } from "react";
+import { flushSync } from "react-dom";
 import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
 import { Button, TextButton } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
@@ -12,15 +14,19 @@ export function WorkflowTab() {
   const steps = useWork(({ config }) => config.workflow);
   const ownModel = useWork(({ config }) => config.model_name ?? "");
   const setSteps = (steps: WorkflowStep[]) => setConfigField(editor, "workflow", steps);
+  const list = useRef<HTMLDivElement>(null);
 
-  /** Swaps a step with the one before it. */
-  function raise(index: number): void {
-    const [before, step] = steps.slice(index - 1, index + 1);
-    if (before && step) setSteps(steps.toSpliced(index - 1, 2, step, before));
+  /** Takes a step to another place. Whoever works by keyboard goes on with it, or the next press would bring it back. */
+  function move(step: WorkflowStep, to: number, { currentTarget: button, detail }: MouseEvent): void {
+    flushSync(() => setSteps(steps.filter(one => one !== step).toSpliced(to, 0, step)));
+    if (detail > 0) return;
+    const row = list.current?.querySelectorAll("section")[to];
+    const further = row?.querySelector<HTMLElement>(`[aria-label=${button.getAttribute("aria-label")}]:not(:disabled)`);
+    (further ?? row?.querySelector("input"))?.focus();
   }
 
   return (
-    <div className="st-fields">
+    <div ref={list} className="st-fields">
       <div className="st-bookhead">
         <h2>工作流（{steps.length} 步）</h2>
         <Button
@@ -42,8 +48,7 @@ export function WorkflowTab() {
           index={index}
           isLast={index === steps.length - 1}
           onChange={fields => setSteps(steps.with(index, { ...step, ...fields }))}
-          onRaise={() => raise(index)}
-          onLower={() => raise(index + 1)}
+          onMove={(by, event) => move(step, index + by, event)}
           onRemove={() => void removeRow(editor, "workflow", index)}
         />
       ))}
@@ -57,12 +62,11 @@ interface StepParts {
   index: number;
   isLast: boolean;
   onChange(fields: WorkflowStep): void;
-  onRaise(): void;
-  onLower(): void;
+  onMove(by: 1 | -1, event: MouseEvent): void;
   onRemove(): void;
 }
 
-function Step({ step, index, isLast, onChange, onRaise, onLower, onRemove }: StepParts) {
+function Step({ step, index, isLast, onChange, onMove, onRemove }: StepParts) {
   const isFirst = index === 0;
   const tag = isFirst ? "开始" : isLast ? "结束（流式输出）" : `中间步骤 ${index}`;
   return (
@@ -82,10 +86,10 @@ function Step({ step, index, isLast, onChange, onRaise, onLower, onRemove }: Ste
         <select aria-label="模型" value={step.model ?? ""} onChange={event => onChange({ model: event.target.value })}>
           <PartModelOptions chosen={step.model} />
         </select>
-        <TextButton aria-label="上移" disabled={isFirst} onClick={onRaise}>
+        <TextButton aria-label="上移" disabled={isFirst} onClick={event => onMove(-1, event)}>
           ↑
         </TextButton>
-        <TextButton aria-label="下移" disabled={isLast} onClick={onLower}>
+        <TextButton aria-label="下移" disabled={isLast} onClick={event => onMove(1, event)}>
           ↓
         </TextButton>
         <TextButton onClick={onRemove}>删除</TextButton>
