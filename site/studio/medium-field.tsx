@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from "react";
+import { type ComponentProps, type ReactNode, useRef } from "react";
 import { nameOfStoredMedium } from "../../contract/guest";
 import { pictureTypes } from "../../contract/media-path";
 import { FileButton } from "../controls/file-button";
@@ -19,6 +19,8 @@ const isUploaded = (address: string): boolean => address.startsWith("data:") || 
 /** Nobody reads the address of an uploaded file, which can be megabytes long, and it isn't shown. */
 export const AddressInput = ({ value, placeholder, onChange, ...attributes }: AddressParts) => {
   const isFile = isUploaded(value);
+  /** The file in whose place an address is being typed. It is there again when that is deleted. */
+  const covered = useRef("");
   return (
     <input
       dir="ltr"
@@ -26,7 +28,10 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
       {...attributes}
       placeholder={isFile ? "已使用上传的文件" : placeholder}
       value={isFile ? "" : value}
-      onChange={event => onChange(event.target.value)}
+      onFocus={() => {
+        covered.current = isFile ? value : "";
+      }}
+      onChange={event => onChange(event.target.value || covered.current)}
     />
   );
 };
