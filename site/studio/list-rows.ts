@@ -25,8 +25,8 @@ export function changeRow<List extends RowList>(
   setConfig(editor, { [list]: rows.with(at, { ...rows[at], ...fields } as Row<List>) });
 }
 
-/** What authors write in a row. Its choices come with a new one, and often a name. */
-const written = ["name", "content", "prompt", "keywords", "keys", "command", "pattern", "replacement"];
+/** What authors put into a row. Its choices come with a new one, and often a name. */
+const written = ["name", "content", "prompt", "keywords", "keys", "command", "pattern", "replacement", "image"];
 
 const GIVEN = /^\s*$|^(?:条目|步骤|CG) ?\d+$/;
 
