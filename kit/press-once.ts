@@ -30,6 +30,13 @@ export function pressOnce(): void {
     // Nothing that can be pressed lies in it.
     if (document.hasFocus()) first = new WeakRef(document.head);
   });
+  addEventListener("wheel", leaveNumber, { capture: true, passive: true });
+}
+
+/** Whoever has typed a number and scrolls on from there means the page. The browser would count the number up or down. */
+function leaveNumber({ target }: Event): void {
+  if (target === document.activeElement && target instanceof HTMLInputElement && target.type === "number")
+    target.blur();
 }
 
 /** Whether the second press of a double click counts. The first one may have hit the ground around a button. */

@@ -129,6 +129,13 @@ inEachHome({ books: [book] }, home => {
     await button("👁 整页预览").click();
     await page.frameLocator(".st-form iframe").getByRole("button", { name: "报到" }).waitFor();
     await page.fill("#custom_css", ".chat-body { letter-spacing: 3px }");
+    // Who scrolls on over a number doesn't count it down.
+    const memory = page.locator("#default-memory");
+    const length = await memory.inputValue();
+    await memory.click();
+    await page.mouse.wheel(0, 100);
+    await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("");
+    expect(await memory.inputValue()).toBe(length);
 
     await page.locator(".st-head").getByRole("button", { name: "发布", exact: true }).click();
     await page.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
