@@ -19,9 +19,13 @@ export function ModelUsageNote({
       onKeyDown={event => {
         if (event.key === "Escape") event.currentTarget.open = false;
       }}
+      // It lies over the story.
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) currentTarget.open = false;
+      }}
     >
       <summary>模型用量说明</summary>
-      <div>
+      <div tabIndex={-1}>
         <p>
           {application
             ? "会话使用软件中配置的模型。在线模型的费用由你的服务商结算。"
