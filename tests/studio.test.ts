@@ -260,11 +260,16 @@ inEachHome({ books: [book] }, home => {
     await page.getByLabel("分类名称").fill("海规");
     await page.keyboard.press("Enter");
     await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
-    // Folder and usual rules are still chosen after a look at another tab.
+    // Folder and usual rules are still chosen after a look at another tab, and the page stands where it stood.
     const ofReplies = page.locator(".st-default").getByLabel("AI", { exact: true });
     await ofReplies.check();
+    const place = () => page.evaluate(() => scrollY);
+    await page.evaluate(() => scrollTo(0, 500));
+    const before = await place();
     await button("基础设置").click();
+    expect(await place()).toBeLessThan(before);
     await button("世界书设置").click();
+    expect(await place()).toBe(before);
     expect(await ofReplies.isChecked()).toBe(true);
     await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
     await button("＋ 新增").click();

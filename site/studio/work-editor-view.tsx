@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useNavigate } from "react-router";
 import type { TagGroup } from "../../contract/studio";
 import { onSaveKey } from "../../kit/save-key";
@@ -56,6 +57,8 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   // Until it is opened again, nothing moves under the hand.
   const [isBlank] = useState(() => lacksPrompt(editor.state));
   const above = useRef<HTMLDivElement>(null);
+  /** How far the other tabs were scrolled. */
+  const [places] = useState(() => new Map<Tab, number>());
   const [isPublishOpen, setPublishOpen] = useState(false);
   const field = usePart(editor, ({ assist }) => assist.field);
   const navigate = useNavigate();
@@ -88,10 +91,14 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     if (!hasChanges(editor.state) || (await ask(question, "离开"))) void navigate(path);
   }
 
-  /** It begins under the head, however far the last one had been read. */
+  /** It is where its author has left it, and begins under the head, however far the last one had been read. */
   function openTab(next: Tab): void {
-    scrollBy(0, Math.min(0, above.current?.getBoundingClientRect().bottom ?? 0));
-    setTab(next);
+    const start = Math.min(scrollY, scrollY + (above.current?.getBoundingClientRect().bottom ?? 0));
+    const place = places.get(next) ?? start;
+    places.set(tab, scrollY);
+    places.delete(next);
+    flushSync(() => setTab(next));
+    scrollTo(0, place);
   }
 
   /** The preview plays what is saved. */

@@ -23,10 +23,15 @@ interface PackParts {
   isWritten: boolean;
 }
 
+/** About as high is an entry that has never been drawn. */
+const ENTRY_HEIGHT = 340;
+
 /** A few entries of the world book that are drawn together, when they come into view: there may be thousands. */
 export const EntryPack = memo(function EntryPack({ entries, folders, isWritten }: PackParts) {
   const place = useRef<HTMLDivElement>(null);
   const [isSeen, setSeen] = useState(false);
+  const { packHeights } = useEditor();
+  const name = `${entries[0]?.index}+${entries.length}`;
   useEffect(() => {
     const pack = place.current;
     const look = (event: Event) => {
@@ -36,7 +41,12 @@ export const EntryPack = memo(function EntryPack({ entries, folders, isWritten }
     return () => pack?.removeEventListener("contentvisibilityautostatechange", look);
   }, []);
   return (
-    <div ref={place} className="st-pack" style={{ "--entries": entries.length } as CSSProperties}>
+    <div
+      ref={place}
+      className="st-pack"
+      data-pack={name}
+      style={{ "--height": `${packHeights.get(name) ?? entries.length * ENTRY_HEIGHT}px` } as CSSProperties}
+    >
       {(isSeen || isWritten) &&
         entries.map(({ entry, index }) => <Entry key={index} entry={entry} index={index} folders={folders} />)}
     </div>

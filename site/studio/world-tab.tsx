@@ -1,4 +1,4 @@
-import { useDeferredValue, useState } from "react";
+import { useDeferredValue, useLayoutEffect, useRef, useState } from "react";
 import { isRecord } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import { ask } from "../controls/ask";
@@ -43,6 +43,14 @@ export function WorldTab() {
     if (book.length < count) setWritten(-1);
   }
   const activeLore = folders.split("\n").includes(chosen) ? chosen : "";
+
+  const shelf = useRef<HTMLFieldSetElement>(null);
+  useLayoutEffect(() => {
+    const packs = shelf.current?.children as HTMLCollectionOf<HTMLElement>;
+    return () => {
+      for (const { dataset, offsetHeight } of packs) editor.packHeights.set(dataset.pack ?? "", offsetHeight);
+    };
+  }, [editor]);
 
   const finding = useFinding(search, words => {
     show({ search: words });
@@ -137,6 +145,7 @@ export function WorldTab() {
           </div>
         </Field>
         <fieldset
+          ref={shelf}
           aria-label="世界书条目"
           onFocus={event => {
             const card = event.target.closest(".st-entry");
