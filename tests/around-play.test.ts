@@ -152,6 +152,10 @@ inEachHome({ books: [book], saves }, home => {
     await press("生成场景图");
     // It would be paid for and lost.
     await home.stay(page);
+    // Nor is it paid for twice by somebody who has read on meanwhile.
+    await press("关闭");
+    await reply.getByRole("button", { name: "图片" }).click();
+    await page.getByText("正在生成这一幕的插画…").waitFor();
     paint();
     await press("插入这条回复");
     await page.getByText("已插入这条回复，可随小说导出。").waitFor();

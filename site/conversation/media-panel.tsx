@@ -41,6 +41,7 @@ export interface MediaPanelProps {
   /** Both wait while the panel is closed. */
   picture: Store<Picture>;
   spoken: Store<Spoken>;
+  work: MediaWork;
   row: MessageRow;
   /** What the requests of this page carry: the conversation, and the preview in a draft. */
   scope: Record<string, string>;
@@ -76,31 +77,49 @@ export const usualVoice: Spoken = { voice: "", speed: 1 };
 
 type Answer = { items: ReplyMedia[] };
 
-/** Runs one piece of work, and tells what is being done and what came of it. */
-type Run = Action<[working: string, work: () => Promise<string>]>["run"];
+/** One piece of work on a reply's pictures or sounds: what is being done, and what came of it. */
+interface MediaWork extends Action<[working: string, task: () => Promise<string>]> {
+  working: string;
+}
 
-/** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
-export function MediaPanel({ kind, picture, spoken, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
-  const { title, name, types, accept } = kinds[kind];
-  const path = `/messages/${encodeURIComponent(row.id)}`;
-  const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id, {
-    shows: ({ id }) => id === scope.conversation_id,
-  });
-  const answer = media.value;
+/** It goes on while the panel is closed, and is seen there again: what is made a second time is paid for a second time. */
+export function useMediaWork(): MediaWork {
   const [working, setWorking] = useState("");
-  const [hasNew, setNew] = useState(false);
-  const action = useAction(async (working: string, work: () => Promise<string>) => {
+  const action = useAction(async (working: string, task: () => Promise<string>) => {
     setWorking(working);
     // A picture is paid for even when its window closes, so the host asks first.
     const end = listen({ beforeunload: event => event.preventDefault() });
     try {
-      return await work();
+      return await task();
     } finally {
       end();
     }
   });
-  const { run, isBusy } = action;
-  const status = isBusy ? working : action.notice || action.failure || media.failure || (answer ? "" : "读取中…");
+  return { ...action, working };
+}
+
+/** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
+export function MediaPanel({
+  kind,
+  picture,
+  spoken,
+  work,
+  row,
+  scope,
+  sourceImages,
+  onPlacement,
+  onClose,
+}: MediaPanelProps) {
+  const { title, name, types, accept } = kinds[kind];
+  const path = `/messages/${encodeURIComponent(row.id)}`;
+  const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id, {
+    shows: ({ id }) => id === scope.conversation_id,
+    keptAs: `media of ${row.id}`,
+  });
+  const answer = media.value;
+  const [hasNew, setNew] = useState(false);
+  const { run, isBusy, working, notice, failure } = work;
+  const status = isBusy ? working : notice || failure || media.failure || (answer ? "" : "读取中…");
 
   async function change(operation: string, fields: object): Promise<ReplyMedia[]> {
     const { items } = await siteApi.post<Answer>(`${path}/${operation}`, { ...scope, ...fields }).catch(async error => {
@@ -274,7 +293,7 @@ interface FormProps {
 }
 
 interface PictureFormProps extends FormProps, Pick<MediaPanelProps, "picture" | "scope"> {
-  run: Run;
+  run: MediaWork["run"];
   path: string;
 }
 

@@ -5,11 +5,25 @@ import type { MessageRow } from "../../contract/play";
 import { TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import type { Store } from "../controls/store";
-import { MediaPanel, type MediaPanelProps, noPicture, type Picture, type Spoken, usualVoice } from "./media-panel";
+import {
+  MediaPanel,
+  type MediaPanelProps,
+  noPicture,
+  type Picture,
+  type Spoken,
+  useMediaWork,
+  usualVoice,
+} from "./media-panel";
 
 /** The two tools under a reply that open its pictures and its sounds. */
-export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "spoken" | "onClose">) {
+export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "spoken" | "work" | "onClose">) {
   const [kind, setKind] = useState<ReplyMedia["kind"] | null>(null);
+  const works = { image: useMediaWork(), audio: useMediaWork() };
+  function close(): void {
+    // What comes of the rest is said when it is opened again.
+    if (kind) works[kind].clear();
+    setKind(null);
+  }
   // A reply is drawn anew when it was edited, or far from what was being read.
   const picture = useKept(
     `picture of ${props.row.id}`,
@@ -29,7 +43,7 @@ export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "spok
       </TextButton>
       {kind &&
         createPortal(
-          <MediaPanel {...props} {...{ kind, picture, spoken }} onClose={() => setKind(null)} />,
+          <MediaPanel {...props} {...{ kind, picture, spoken }} work={works[kind]} onClose={close} />,
           document.body,
         )}
     </>
