@@ -260,6 +260,13 @@ inEachHome({ books: [book] }, home => {
     await page.getByLabel("分类名称").fill("海规");
     await page.keyboard.press("Enter");
     await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
+    // One that is moved away stays until its author looks for others: the next press would meet nothing in a list that jumps.
+    const folder = page.getByLabel("条目分类").first();
+    await folder.focus();
+    await folder.selectOption("地点");
+    await button("删除").nth(1).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    await folder.selectOption("海规");
     // Folder and usual rules are still chosen after a look at another tab, and the page stands where it stood.
     const ofReplies = page.locator(".st-default").getByLabel("AI", { exact: true });
     await ofReplies.check();

@@ -34,13 +34,13 @@ export function WorldTab() {
   const show = (fields: Partial<EditorState["lore"]>) => change(editor, { lore: { ...editor.state.lore, ...fields } });
   const changeStyle = (fields: LoreStyle) => show({ style: { ...style, ...fields } });
   const query = useDeferredValue(search);
-  /** An entry that is being written stays in view, whatever it says by now. */
-  const [written, setWritten] = useState(-1);
+  /** Where the author has been since they last looked for entries: those stay in view, whatever they say by now. */
+  const [written, setWritten] = useState<number[]>([]);
   const [count, setCount] = useState(book.length);
   if (count !== book.length) {
     setCount(book.length);
     // At the place of one that was removed stands another.
-    if (book.length < count) setWritten(-1);
+    if (book.length < count) setWritten([]);
   }
   const activeLore = folders.split("\n").includes(chosen) ? chosen : "";
 
@@ -54,7 +54,7 @@ export function WorldTab() {
 
   const finding = useFinding(search, words => {
     show({ search: words });
-    setWritten(-1);
+    setWritten([]);
   });
 
   function add(): void {
@@ -76,7 +76,7 @@ export function WorldTab() {
       content: "",
     };
     setConfigField(editor, "world_book", [...book, entry]);
-    setWritten(book.length);
+    setWritten([book.length]);
     requestAnimationFrame(() => {
       const cards = document.querySelectorAll(".st-entry");
       cards[cards.length - 1]?.scrollIntoView({ block: "center" });
@@ -90,7 +90,7 @@ export function WorldTab() {
 
   const packs: PlacedEntry[][] = [];
   for (const [index, entry] of book.entries()) {
-    if (index !== written && !loreMatches(entry, activeLore, query)) continue;
+    if (!written.includes(index) && !loreMatches(entry, activeLore, query)) continue;
     const last = packs.at(-1);
     if (last && last.length < PACK) last.push({ entry, index });
     else packs.push([{ entry, index }]);
@@ -118,7 +118,7 @@ export function WorldTab() {
             folder={activeLore}
             onSelect={folder => {
               show({ folder });
-              setWritten(-1);
+              setWritten([]);
             }}
           />
           <input type="search" aria-label="搜索世界书条目" placeholder="搜索条目名称、触发词或正文" {...finding} />
@@ -149,16 +149,17 @@ export function WorldTab() {
           aria-label="世界书条目"
           onFocus={event => {
             const card = event.target.closest(".st-entry");
-            const number = card?.querySelector(".st-no")?.textContent.slice("No.".length);
-            setWritten(number ? Number(number) - 1 : -1);
+            const index = Number(card?.querySelector(".st-no")?.textContent.slice("No.".length)) - 1;
+            if (card && !written.includes(index)) setWritten([...written, index]);
           }}
         >
-          {packs.map(entries => (
+          {packs.map((entries, at) => (
             <EntryPack
-              key={entries[0]?.index}
+              // biome-ignore lint/suspicious/noArrayIndexKey: what is sought changes their entries, and those stay
+              key={at}
               entries={entries}
               folders={folders}
-              isWritten={entries.some(({ index }) => index === written)}
+              isWritten={entries.some(({ index }) => written.includes(index))}
             />
           ))}
         </fieldset>
