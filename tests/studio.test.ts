@@ -279,6 +279,10 @@ inEachHome({ books: [book] }, home => {
     expect(await place()).toBe(before);
     expect(await ofReplies.isChecked()).toBe(true);
     await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
+    // The next key is for the question, not for the button beside it.
+    await button("移除分类").press("Enter");
+    await page.keyboard.press("Escape");
+    await button("移除分类").waitFor();
     await button("＋ 新增").click();
     await expect.poll(names).toEqual(["落笔的代价", "退墨", "条目 5"]);
     // Nobody is asked for an entry without words. No entry of another folder comes in the place of one that is removed.

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button, Form, TextButton } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { loreGroups, UNSORTED } from "./lore";
@@ -20,6 +20,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
   const [operation, setOperation] = useState<FolderOperation | null>(null);
   const [name, setName] = useState("");
   const [error, setError] = useState("");
+  const choice = useRef<HTMLSelectElement>(null);
 
   function begin(operation: FolderOperation): void {
     setOperation(operation);
@@ -27,12 +28,18 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
     setError("");
   }
 
+  /** The buttons that begin one have gone meanwhile, and others stand there. */
+  function end(): void {
+    setOperation(null);
+    choice.current?.focus();
+  }
+
   function run(): void {
     if (!operation) return;
     try {
       setConfig(editor, changeLoreGroup(config, operation, folder, name));
       onSelect(operation === "remove" ? UNSORTED : name.trim());
-      setOperation(null);
+      end();
     } catch (error) {
       setError(error instanceof Error ? error.message : "");
     }
@@ -43,6 +50,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
       <label>
         分类{" "}
         <select
+          ref={choice}
           aria-label="按分类筛选"
           value={folder}
           onChange={event => {
@@ -70,7 +78,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
         </>
       )}
       {operation && (
-        <Form className="st-row" onSend={run} onKeyDown={event => event.key === "Escape" && setOperation(null)}>
+        <Form className="st-row" onSend={run} onKeyDown={event => event.key === "Escape" && end()}>
           {operation === "remove" ? (
             <span>
               移除「<span translate="no">{folder}</span>」后，其中的条目将归入默认分类。
@@ -87,10 +95,10 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
               onChange={event => setName(event.target.value)}
             />
           )}
-          <Button type="submit" className="small">
+          <Button type="submit" className="small" autoFocus={operation === "remove"}>
             {answers[operation]}
           </Button>
-          <TextButton onClick={() => setOperation(null)}>取消</TextButton>
+          <TextButton onClick={end}>取消</TextButton>
           {error && (
             <span className="ui-error" role="alert">
               {error}
