@@ -307,6 +307,10 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(() => pattern.inputValue()).not.toBe("潮(.*)汐");
     await button("撤销").click();
     await expect.poll(() => pattern.inputValue()).toBe("潮(.*)汐");
+    await page.getByLabel("测试文本").fill("潮起汐落");
+    await button("🧪 扩展").click();
+    await button("🧪 扩展").click();
+    expect(await page.getByLabel("测试文本").inputValue()).toBe("潮起汐落");
     const lines = [..."一二三四五六"].join("\n");
     await page.fill("#suggested_questions", lines);
     await page.getByText("这里最多 5 条，后面的不会保存。").waitFor();

@@ -27,7 +27,7 @@ export function RegexScripts() {
       />
       {scripts.map((script, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a script has nothing else that stays
-        <Script key={at} at={at} script={script} tried={trial?.at === at ? trial.text : null} />
+        <Script key={at} at={at} script={script} tried={trial.at === at ? trial.text : null} />
       ))}
       <div className="st-row st-end">
         <Button
@@ -122,7 +122,7 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
           <TextButton
             title="正则扩展：测试与模板"
             aria-expanded={isOpen}
-            onClick={() => change(editor, { trial: isOpen ? null : { at, text: editor.state.trial?.text ?? "" } })}
+            onClick={() => change(editor, { trial: { ...editor.state.trial, at: isOpen ? -1 : at } })}
           >
             🧪 扩展
           </TextButton>
@@ -164,5 +164,5 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
 async function removeScript(editor: WorkEditor, at: number): Promise<void> {
   if (!(await removeRow(editor, "regex_replaces", at))) return;
   const { trial } = editor.state;
-  if (trial && trial.at >= at) change(editor, { trial: trial.at === at ? null : { ...trial, at: trial.at - 1 } });
+  if (trial.at >= at) change(editor, { trial: { ...trial, at: trial.at === at ? -1 : trial.at - 1 } });
 }

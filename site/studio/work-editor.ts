@@ -72,8 +72,8 @@ export interface EditorState {
   lore: LoreView;
   /** Of CG images that are added. */
   cgStyle: CgStyle;
-  /** The regex script that is being tried, by its place, and the text that it is tried on. */
-  trial: { at: number; text: string } | null;
+  /** The regex script that is being tried, by its place or -1, and the text that they are tried on. */
+  trial: { at: number; text: string };
   formTalk: FormTalk;
 }
 
@@ -176,7 +176,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       tagGroups: [],
       lore: { folder: "", search: "", style: usualLoreStyle },
       cgStyle: { match_mode: "or", region: "chat" },
-      trial: null,
+      trial: { at: -1, text: "" },
       formTalk: { messages: [], preview: "", notice: "", error: "" },
     },
   };
