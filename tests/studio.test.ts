@@ -315,6 +315,8 @@ inEachHome({ books: [book] }, home => {
     await page.fill("#suggested_questions", lines);
     await page.getByText("这里最多 5 条，后面的不会保存。").waitFor();
     await page.locator("#suggested_questions").blur();
+    await button("基础设置").click();
+    await button("其他设置").click();
     expect(await page.inputValue("#suggested_questions")).toBe(lines);
     await home.reload(page);
   });

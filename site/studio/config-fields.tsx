@@ -1,10 +1,11 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { isSameTree } from "../../contract/clone-tree";
 import { Tick } from "../controls/pieces";
+import { change } from "../controls/store";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";
-import { setConfigField } from "./work-editor";
+import { type LineList, setConfigField } from "./work-editor";
 
 /** Fields of the editor that stand for one setting of the work. */
 
@@ -41,7 +42,7 @@ export function ConfigText({ member, kind, height, placeholder, children, ...lab
 }
 
 interface ListParts extends SheetParts {
-  member: "banned_words" | "preset_chats" | "suggested_questions";
+  member: LineList;
   /** Gives what the lines of the text mean. */
   read(lines: string[]): string[];
 }
@@ -50,10 +51,11 @@ interface ListParts extends SheetParts {
 export function ConfigList({ member, read, children, ...labels }: ListParts) {
   const editor = useEditor();
   const list = useWork(({ config }) => config[member]);
-  const [typed, setTyped] = useState<string | null>(null);
+  const typed = useWork(state => state.typed[member]);
+  const setTyped = (text?: string) => change(editor, { typed: { ...editor.state.typed, [member]: text } });
   const lines = typed?.split("\n") ?? [];
   // A model, a file or another window may have put others in their place.
-  const isTyped = typed !== null && isSameTree(read(lines), list);
+  const isTyped = typed !== undefined && isSameTree(read(lines), list);
   // Lines that find no room stay in sight until their author has seen to them.
   const isOver = isTyped && written(lines).length > list.length;
   return (
@@ -66,7 +68,7 @@ export function ConfigList({ member, read, children, ...labels }: ListParts) {
           setTyped(text);
           setConfigField(editor, member, read(text.split("\n")));
         }}
-        onBlur={() => isOver || setTyped(null)}
+        onBlur={() => isOver || setTyped()}
       />
       {isOver && (
         <p className="ui-error" role="alert">

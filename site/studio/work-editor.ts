@@ -70,6 +70,8 @@ export interface EditorState {
   models: (ModelOffer | SiteModel)[];
   tagGroups: TagGroup[];
   lore: LoreView;
+  /** What is typed in lists of lines, as long as it differs from what they hold. */
+  typed: Partial<Record<LineList, string>>;
   /** Of CG images that are added. */
   cgStyle: CgStyle;
   /** The regex script that is being tried, by its place or -1, and the text that they are tried on. */
@@ -107,6 +109,9 @@ export interface FormMessage {
 
 /** Which entries of the world book are shown, and what new ones begin with. */
 interface LoreView {
+/** Lists of which each line is a text. */
+export type LineList = "banned_words" | "preset_chats" | "suggested_questions";
+
   /** Empty for all. */
   folder: string;
   search: string;
@@ -177,6 +182,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       lore: { folder: "", search: "", style: usualLoreStyle },
       cgStyle: { match_mode: "or", region: "chat" },
       trial: { at: -1, text: "" },
+      typed: {},
       formTalk: { messages: [], preview: "", notice: "", error: "" },
     },
   };
