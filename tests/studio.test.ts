@@ -318,6 +318,10 @@ inEachHome({ books: [book] }, home => {
     await button("基础设置").click();
     await button("其他设置").click();
     expect(await page.inputValue("#suggested_questions")).toBe(lines);
+    // So it goes when the author looks into another window for the next line.
+    await page.fill("#preset_chats", "我是来报到的\n");
+    await page.dispatchEvent("#preset_chats", "focusout");
+    expect(await page.inputValue("#preset_chats")).toBe("我是来报到的\n");
     await home.reload(page);
   });
 

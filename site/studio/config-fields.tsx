@@ -4,7 +4,7 @@ import { Tick } from "../controls/pieces";
 import { change } from "../controls/store";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
-import { Field, Sheet } from "./fields";
+import { Field, hasLeft, Sheet } from "./fields";
 import { type LineList, setConfigField } from "./work-editor";
 
 /** Fields of the editor that stand for one setting of the work. */
@@ -68,7 +68,7 @@ export function ConfigList({ member, read, children, ...labels }: ListParts) {
           setTyped(text);
           setConfigField(editor, member, read(text.split("\n")));
         }}
-        onBlur={() => isOver || setTyped()}
+        onBlur={event => hasLeft(event) && !isOver && setTyped()}
       />
       {isOver && (
         <p className="ui-error" role="alert">

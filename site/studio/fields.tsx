@@ -1,4 +1,4 @@
-import { type ComponentProps, type CSSProperties, type ReactNode, useId, useState } from "react";
+import { type ComponentProps, type CSSProperties, type FocusEvent, type ReactNode, useId, useState } from "react";
 import { TextButton } from "../controls/pieces";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
@@ -75,6 +75,9 @@ export const Sheet = ({ kind, rows, onChange, ...attributes }: SheetParts) => (
   />
 );
 
+/** Whoever only looks into another window, such as for words to copy, is still in the field. */
+export const hasLeft = ({ target }: FocusEvent): boolean => target !== document.activeElement;
+
 interface NumberParts extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: number | undefined;
   /** Nothing for an emptied box. */
@@ -93,7 +96,7 @@ export function NumberInput({ value, onChange, ...attributes }: NumberParts) {
         setTyped(target.value);
         onChange(target.value ? Number(target.value) : undefined);
       }}
-      onBlur={() => setTyped(null)}
+      onBlur={event => hasLeft(event) && setTyped(null)}
     />
   );
 }

@@ -3,7 +3,7 @@ import type { WorldBookRow } from "../../contract/site-config";
 import { isSaveKey } from "../../kit/save-key";
 import { TextButton } from "../controls/pieces";
 import { useEditor } from "./editor-context";
-import { Sheet, SmallNumber } from "./fields";
+import { hasLeft, Sheet, SmallNumber } from "./fields";
 import { removeRow } from "./list-rows";
 import { type LoreStyle, loreCategory, loreKeywords } from "./lore";
 import { declaredFolders } from "./lore-folders";
@@ -177,7 +177,7 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
           if (key === "Enter" || isSaveKey(nativeEvent)) add();
         }}
         // Whoever goes on without confirming meant it all the same.
-        onBlur={add}
+        onBlur={event => hasLeft(event) && add()}
       />
       <TextButton onClick={add}>添加</TextButton>
       <ul>
