@@ -3,6 +3,7 @@ import type { StudioConfig } from "../../contract/studio";
 import { FileButton } from "../controls/file-button";
 import { TextButton, Tick } from "../controls/pieces";
 import { change } from "../controls/store";
+import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { isVideoUrl, uploadMedia } from "../requests/uploads";
 import { AiAssistCard } from "./assist-card";
@@ -139,14 +140,14 @@ function Cover() {
   const cover = useWork(({ app }) => app.cover);
   const setCover = (address: string) => setAppField(editor, "cover", address);
 
-  async function take(file: File): Promise<void> {
+  const taking = useAction(async (file: File) => {
     if (file.size > MOST_COVER_BYTES)
       return tellFailure(editor, new Error("封面不能超过 3MB（图片/GIF/视频均限 3MB）"));
     const address = await takeFile(editor, file, uploadMedia);
     if (address === undefined) return;
     setCover(address);
     change(editor, { notice: isVideoUrl(address) ? "封面视频已上传（卡片上自动播放）" : "封面已上传" });
-  }
+  });
 
   return (
     <Field name="封面图">
@@ -161,7 +162,8 @@ function Cover() {
             <FileButton
               className="wr-btn small"
               accept="image/png,image/jpeg,image/webp,image/gif,video/mp4,video/webm"
-              onFile={file => void take(file)}
+              disabled={taking.isBusy}
+              onFile={file => void taking.run(file)}
             >
               上传图片/GIF/视频（≤3MB）
             </FileButton>

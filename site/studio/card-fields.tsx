@@ -1,4 +1,5 @@
 import { FileButton } from "../controls/file-button";
+import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { uploadMedia } from "../requests/uploads";
 import { CardVoices } from "./card-voices";
@@ -18,10 +19,10 @@ export function CardFields() {
   const setAvatar = (value: string) => setConfigField(editor, "char_avatar", value);
   const isPicture = /^(?:\/|http|data:image\/)/.test(avatar);
 
-  async function take(file: File): Promise<void> {
+  const taking = useAction(async (file: File) => {
     const address = await takeFile(editor, file, uploadMedia);
     if (address !== undefined) setAvatar(address);
-  }
+  });
 
   return (
     <>
@@ -30,7 +31,12 @@ export function CardFields() {
           <WorkPicture address={isPicture ? avatar : ""} sign={isPicture ? "🎭" : avatar || "🎭"} label="头像" />
           <div>
             <div className="st-row">
-              <FileButton className="wr-btn small" accept={pictureFiles} onFile={file => void take(file)}>
+              <FileButton
+                className="wr-btn small"
+                accept={pictureFiles}
+                disabled={taking.isBusy}
+                onFile={file => void taking.run(file)}
+              >
                 上传头像
               </FileButton>
               <ImageLibraryButton target="avatar" onPick={setAvatar}>
