@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../controls/pieces";
 
 interface Props {
@@ -17,9 +17,13 @@ const MOST_LETTERS = 3000;
 /** Where an author speaks to the assistant. */
 export function TalkInput({ text, onText, placeholder, isBusy, onSend, children }: Props) {
   const canSend = !isBusy && !!text.trim();
+  const field = useRef<HTMLTextAreaElement>(null);
+  // A conversation begins with the author.
+  useEffect(() => field.current?.focus(), []);
   return (
     <div className="st-say">
       <textarea
+        ref={field}
         aria-label="消息"
         placeholder={placeholder}
         maxLength={MOST_LETTERS}
