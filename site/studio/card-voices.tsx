@@ -146,12 +146,12 @@ const sampleTypes = "audio/mpeg,audio/mp4,audio/x-m4a,audio/wav,.mp3,.m4a,.wav";
 
 function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
   const editor = useEditor();
-  const [sample, setSample] = useState<File | null>(null);
+  const sample = useWork(state => state.sample);
   const text = useWork(({ wishes }) => wishes.clone_trial ?? "");
 
   function take(file: File): void {
     if (file.size > MOST_SAMPLE_BYTES) tellFailure(editor, new Error("音频不能超过 20MB"));
-    else setSample(file);
+    else change(editor, { sample: file, error: "" });
   }
 
   const clone = (file: File) =>

@@ -77,6 +77,8 @@ export interface EditorState {
   /** The regex script that is being tried, by its place or -1, and the text that they are tried on. */
   trial: { at: number; text: string };
   formTalk: FormTalk;
+  /** The recording after which a voice is to be made. */
+  sample: File | null;
 }
 
 interface Replaced {
@@ -107,11 +109,11 @@ export interface FormMessage {
   html?: string;
 }
 
-/** Which entries of the world book are shown, and what new ones begin with. */
-interface LoreView {
 /** Lists of which each line is a text. */
 export type LineList = "banned_words" | "preset_chats" | "suggested_questions";
 
+/** Which entries of the world book are shown, and what new ones begin with. */
+interface LoreView {
   /** Empty for all. */
   folder: string;
   search: string;
@@ -180,10 +182,11 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       models: [],
       tagGroups: [],
       lore: { folder: "", search: "", style: usualLoreStyle },
+      typed: {},
       cgStyle: { match_mode: "or", region: "chat" },
       trial: { at: -1, text: "" },
-      typed: {},
       formTalk: { messages: [], preview: "", notice: "", error: "" },
+      sample: null,
     },
   };
 }
