@@ -355,6 +355,11 @@ inEachHome({ books: [book] }, home => {
       expect(await page.locator("dialog").getByText("已填入").count()).toBe(0);
       await page.keyboard.press("Escape");
     }
+    // The end of a long one isn't cut off in silence.
+    await page.getByRole("textbox", { name: "AI 辅助创作" }).fill("海".repeat(1201));
+    await button("✨ AI 自动填充全部").click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "改写" }).click();
+    await page.getByText("请输入 1 至 1200 字的作品设定。").waitFor();
   });
 
   test("a work that a model has written anew comes back whole, also after a save", async () => {

@@ -60,7 +60,6 @@ export function AiAssistCard() {
       <textarea
         className="st-sheet desktop-author-brief"
         rows={4}
-        maxLength={1200}
         aria-label="AI 辅助创作"
         placeholder={
           "全向辅助：输入世界观 / 大致剧情 / 人物 / 详细信息（必填）\n例如：海图画到哪里，岛就消失到哪里。主角是新来的执笔员。"
