@@ -16,6 +16,7 @@ import { replaceWords, tellFailure, type WorkEditor } from "./work-editor";
 /** Lets the author keep the work's settings, as they stand in the editor, with its pictures and sounds. */
 export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
   const { app, config } = editor.state;
+  change(editor, { error: "" });
   try {
     const file = await withEmbeddedMedia({
       name: app.name,
