@@ -7,12 +7,14 @@ import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { MediumField, pictureFiles } from "./medium-field";
+import { useRowKeys } from "./row-keys";
 import { WorkPicture } from "./work-picture";
 
 /** Pictures that replies call up by their words. */
 export function CgImages() {
   const editor = useEditor();
   const images = useWork(({ config }) => config.cg_images);
+  const keys = useRowKeys(images);
   const style = useWork(state => state.cgStyle);
   return (
     <>
@@ -41,8 +43,7 @@ export function CgImages() {
         {images.length === 0 && <p className="l-muted">暂无 CG 图片。添加后，当 AI 回复包含关键词时将自动展示。</p>}
       </Field>
       {images.map((image, at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a picture has nothing else that stays
-        <CgRow key={at} at={at} image={image} />
+        <CgRow key={keys[at]} at={at} image={image} />
       ))}
       <div className="st-row st-end">
         <Button

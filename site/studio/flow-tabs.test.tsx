@@ -5,6 +5,7 @@ import { createScreen } from "../controls/rendering";
 import { EditorContext } from "./editor-context";
 import { WorkflowTab } from "./flow-tabs";
 import { editorWith } from "./test-editor";
+import { setConfig } from "./work-editor";
 
 async function open() {
   const editor = editorWith({ workflow: ["起草", "润色", "校对"].map(name => ({ name, prompt: "" })) });
@@ -14,8 +15,16 @@ async function open() {
       <WorkflowTab />
     </EditorContext>,
   );
-  return { screen, names: () => editor.state.config.workflow.map(({ name }) => name) };
+  return { editor, screen, names: () => editor.state.config.workflow.map(({ name }) => name) };
 }
+
+test("who writes in a step stays in it when another window removes the one above", async () => {
+  const { editor, screen } = await open();
+  document.querySelectorAll<HTMLElement>("[aria-label=步骤名称]")[1]?.focus();
+  const workflow = structuredClone(editor.state.config.workflow.slice(1));
+  await screen.after(() => setConfig(editor, { workflow }));
+  expect((document.activeElement as HTMLInputElement).value).toBe("润色");
+});
 
 test("a double click moves a step up once, and not back with the next press", async () => {
   pressOnce();

@@ -6,12 +6,14 @@ import { useEditor, useWork } from "./editor-context";
 import { Sheet } from "./fields";
 import { removeRow } from "./list-rows";
 import { PartModelOptions } from "./model-options";
+import { useRowKeys } from "./row-keys";
 import { setConfigField } from "./work-editor";
 
 /** Steps that are taken one after another for each reply. */
 export function WorkflowTab() {
   const editor = useEditor();
   const steps = useWork(({ config }) => config.workflow);
+  const keys = useRowKeys(steps);
   const ownModel = useWork(({ config }) => config.model_name ?? "");
   const setSteps = (steps: WorkflowStep[]) => setConfigField(editor, "workflow", steps);
   const list = useRef<HTMLDivElement>(null);
@@ -42,8 +44,7 @@ export function WorkflowTab() {
       </p>
       {steps.map((step, index) => (
         <Step
-          // biome-ignore lint/suspicious/noArrayIndexKey: steps have no id, and what they show comes from the list
-          key={index}
+          key={keys[index]}
           step={step}
           index={index}
           isLast={index === steps.length - 1}
@@ -121,6 +122,7 @@ const PreviousOutput = () => (
 export function KnowledgeTab() {
   const editor = useEditor();
   const rows = useWork(({ config }) => config.knowledge_base);
+  const keys = useRowKeys(rows);
   const setRows = (rows: KnowledgeRow[]) => setConfigField(editor, "knowledge_base", rows);
   return (
     <div className="st-fields">
@@ -134,8 +136,7 @@ export function KnowledgeTab() {
         知识库是角色知晓的长期背景资料（如世界观设定、角色履历、专有名词），会在每次对话中随提示词注入模型上下文。与「世界书」的区别：世界书命中关键词的条目会在当回合再次强调，知识库常驻注入（信息更稳定）。
       </p>
       {rows.map((row, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: materials have no id, and what they show comes from the list
-        <section key={index} className="st-field">
+        <section key={keys[index]} className="st-field">
           <div className="st-label">
             <span className="st-no">No.{index + 1}</span>
           </div>

@@ -8,6 +8,7 @@ import { ConfigList, ConfigText, ConfigTick, written } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, NumberField, NumberInput, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
+import { useRowKeys } from "./row-keys";
 import { modPermissionLevels } from "./studio-choices";
 import { replaceWords, setAppField, setConfigField } from "./work-editor";
 
@@ -165,13 +166,13 @@ const MOST_COMMANDS = 10;
 export function QuickCommands() {
   const editor = useEditor();
   const commands = useWork(({ config }) => config.quick_commands);
+  const keys = useRowKeys(commands);
   return (
     <Field name="快捷回复指令" note="（最多 10 个；用户输入指令即快速发送预设内容给 AI）">
       {commands.length > 0 && (
         <div className="st-commands">
           {commands.map((command, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: commands have nothing else that stays
-            <Command key={at} at={at} {...command} />
+            <Command key={keys[at]} at={at} {...command} />
           ))}
         </div>
       )}

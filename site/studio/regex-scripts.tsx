@@ -10,6 +10,7 @@ import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { RegexTestResult } from "./regex-test-result";
+import { useRowKeys } from "./row-keys";
 import { regexPresets } from "./studio-choices";
 import { replaceWords, type WorkEditor } from "./work-editor";
 
@@ -17,6 +18,7 @@ import { replaceWords, type WorkEditor } from "./work-editor";
 export function RegexScripts() {
   const editor = useEditor();
   const scripts = useWork(({ config }) => config.regex_replaces);
+  const keys = useRowKeys(scripts);
   const trial = useWork(state => state.trial);
   return (
     <>
@@ -26,8 +28,7 @@ export function RegexScripts() {
         note="（将匹配的内容替换为「替换文本」；真实替换会影响模型实际收到/落库的内容）"
       />
       {scripts.map((script, at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a script has nothing else that stays
-        <Script key={at} at={at} script={script} tried={trial.at === at ? trial.text : null} />
+        <Script key={keys[at]} at={at} script={script} tried={trial.at === at ? trial.text : null} />
       ))}
       <div className="st-row st-end">
         <Button

@@ -13,6 +13,8 @@ import { setConfig, setConfigField } from "./work-editor";
 export interface PlacedEntry {
   entry: WorldBookRow;
   index: number;
+  /** Tells it from the others wherever it stands. */
+  row?: number;
 }
 
 interface PackParts {
@@ -48,7 +50,7 @@ export const EntryPack = memo(function EntryPack({ entries, folders, isWritten }
       style={{ "--height": `${packHeights.get(name) ?? entries.length * ENTRY_HEIGHT}px` } as CSSProperties}
     >
       {(isSeen || isWritten) &&
-        entries.map(({ entry, index }) => <Entry key={index} entry={entry} index={index} folders={folders} />)}
+        entries.map(({ entry, index, row }) => <Entry key={row} entry={entry} index={index} folders={folders} />)}
     </div>
   );
 }, isSamePack);

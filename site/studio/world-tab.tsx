@@ -15,6 +15,7 @@ import { type LoreStyle, loreGroups, loreMatches, UNSORTED, usualLoreStyle } fro
 import { LoreFolderTools } from "./lore-folder-tools";
 import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
+import { useRowKeys } from "./row-keys";
 import { type EditorState, setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { importJson, settingsIn } from "./work-files";
 import { CallPicks, EntryPack, type PlacedEntry, PlacePick } from "./world-book-entry";
@@ -29,6 +30,7 @@ export function WorldTab() {
   const editor = useEditor();
   const { application } = useHost();
   const book = useWork(({ config }) => config.world_book);
+  const keys = useRowKeys(book);
   const folders = useWork(({ config }) => loreGroups(config).join("\n"));
   const { folder: chosen, search, style } = useWork(state => state.lore);
   const show = (fields: Partial<EditorState["lore"]>) => change(editor, { lore: { ...editor.state.lore, ...fields } });
@@ -92,8 +94,9 @@ export function WorldTab() {
   for (const [index, entry] of book.entries()) {
     if (!written.includes(index) && !loreMatches(entry, activeLore, query)) continue;
     const last = packs.at(-1);
-    if (last && last.length < PACK) last.push({ entry, index });
-    else packs.push([{ entry, index }]);
+    const placed = { entry, index, row: keys[index] };
+    if (last && last.length < PACK) last.push(placed);
+    else packs.push([placed]);
   }
   return (
     <>
