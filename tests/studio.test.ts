@@ -248,6 +248,10 @@ inEachHome({ books: [book] }, home => {
     await page.keyboard.press("Control+s");
     await button("移除 雨水").waitFor();
     await page.getByText("当前内容已保存。").waitFor();
+    // Also a word that waits to be confirmed isn't saved yet.
+    await page.getByLabel("触发关键词").fill("墨");
+    await home.stay(page);
+    await button("移除 墨").click();
     await page.getByLabel("搜索世界书条目").fill("雨水");
     await expect.poll(names).toEqual(["退墨"]);
 

@@ -189,6 +189,8 @@ function useDraftKeeping(editor: WorkEditor): void {
     // The host asks before it closes a window whose page objects.
     const leave = listen({
       beforeunload(event) {
+        // Some fields hand over their words when they are left.
+        (document.activeElement as HTMLElement | null)?.blur();
         void rememberDraft(editor);
         if (hasChanges(editor.state)) event.preventDefault();
       },
