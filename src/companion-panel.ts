@@ -257,6 +257,7 @@ async function converse(stream: MediaStream, signal: AbortSignal): Promise<void>
     listen(true);
     say("正在听，停顿后转录…");
     const bytes = await recordUtterance(stream, signal);
+    signal.throwIfAborted();
     listen(false);
     say("正在转录…");
     const text = String(await companion.request("transcribe", bytes));

@@ -199,7 +199,7 @@ test("the microphone closes for whoever turns from the chat to something else", 
   await page.getByRole("button", { name: "语音输入" }).waitFor();
 });
 
-test("what was dictated is written also when its speaker ends it by the button", async () => {
+test("what was dictated is written also when its speaker ends it by the button, or turns to another page", async () => {
   await page.evaluate(() => {
     navigator.mediaDevices.getUserMedia = async () => {
       const context = new AudioContext();
@@ -209,13 +209,18 @@ test("what was dictated is written also when its speaker ends it by the button",
       return stream.stream;
     };
   });
-  await page.fill("[name=draft]", "");
-  await press("语音输入");
-  await page.getByText("可以开始说话").waitFor();
-  await page.waitForTimeout(500);
-  await press("结束语音");
-  await expect.poll(() => page.inputValue("[name=draft]")).not.toBe("");
-  await page.fill("[name=draft]", "");
+  const draft = page.locator("[name=draft]");
+  const ends = [() => press("结束语音"), () => page.locator("[data-page=worlds]").click()];
+  for (const end of ends) {
+    await draft.fill("");
+    await press("语音输入");
+    await page.getByText("可以开始说话").waitFor();
+    await page.waitForTimeout(500);
+    await end();
+    await expect.poll(() => draft.inputValue()).not.toBe("");
+    await page.locator("[data-page=bonds]").click();
+  }
+  await draft.fill("");
 });
 
 test("a portrait that was painted waits for whoever has closed its dialog by mistake", async () => {

@@ -11,7 +11,7 @@ import { encodeBase64 } from "../../story/media-bytes";
 import { fileName } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 import { replyTo } from "./bond-replies";
-import { changeBond, isShown, pageOf, showChange, workOf } from "./bonds-page";
+import { changeBond, pageOf, showChange, workOf } from "./bonds-page";
 import { openMicrophone, recordUtterance } from "./companion-voice";
 import { mailOptions } from "./letters";
 
@@ -145,31 +145,33 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLEleme
   button.ariaPressed = "true";
 }
 
-/** Listens until the speaker pauses, presses the button again or turns to somebody else, and adds the words to the draft. */
+/** Listens until the speaker pauses, presses the button again or turns to something else, and adds the words to the draft. */
 export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
-  const page = pageOf(ctx.db);
   const work = workOf(bond);
   if (work.dictation) return work.dictation.abort();
-  const end = (work.dictation = new AbortController());
-  const stop = new AbortController();
-  // As long as somebody can be heard, the button says so.
+  const bytes = await listen(ctx, bond);
+  if (!bytes) return;
+  const words = await ctx.api.transcribeVoice({ id: uid(), bytes });
+  bond.draft = (bond.draft ?? "") + words;
   showChange(ctx.db, bond);
+  await ctx.save(bond, "draft");
+}
+
+/** Gives what somebody says to the end, or nothing when they end it before. As long as they can be heard, the button says so. */
+async function listen(ctx: PageContext, bond: Bond): Promise<Uint8Array | undefined> {
+  const work = workOf(bond);
+  const end = (work.dictation = new AbortController());
+  showChange(ctx.db, bond);
+  const chat = document.querySelector("[data-act=dictate]")?.closest(".bd-tab");
+  const watch = setInterval(() => chat?.checkVisibility() || end.abort(), 500);
   let stream: MediaStream | undefined;
-  const section = document.querySelector("[data-act=dictate]")?.closest("section");
-  const watch = setInterval(() => {
-    if (!section?.checkVisibility()) stop.abort();
-    else if (!isShown(ctx.db, bond) || page.tab !== "chat") end.abort();
-  }, 500);
   try {
     stream = await openMicrophone();
     ctx.toast("可以开始说话");
-    const bytes = await recordUtterance(stream, stop.signal, end.signal);
-    const words = await ctx.api.transcribeVoice({ id: uid(), bytes });
-    bond.draft = (bond.draft ?? "") + words;
-    await ctx.save(bond, "draft");
+    return await recordUtterance(stream, end.signal);
   } catch (error) {
-    // Nothing was said before the end.
-    if (!stop.signal.aborted && (error as Error).name !== "AbortError") throw error;
+    if (!end.signal.aborted) throw error;
+    return undefined;
   } finally {
     clearInterval(watch);
     work.dictation = undefined;

@@ -20,14 +20,9 @@ export async function openMicrophone(): Promise<MediaStream> {
   }
 }
 
-/** Records until the speaker pauses or has `ended`. Only the finished clip leaves the page. */
-export async function recordUtterance(
-  stream: MediaStream,
-  signal: AbortSignal,
-  ended?: AbortSignal,
-): Promise<Uint8Array> {
+/** Records until the speaker pauses, or ends it by the signal. Only the finished clip leaves the page. */
+export async function recordUtterance(stream: MediaStream, signal: AbortSignal): Promise<Uint8Array> {
   signal.throwIfAborted();
-  ended?.throwIfAborted();
   if (!MediaRecorder.isTypeSupported(FORMAT)) throw new Error("当前设备无法录制 WebM 音频。");
   const context = new AudioContext();
   const analyser = new AnalyserNode(context, { fftSize: SAMPLES });
@@ -36,13 +31,12 @@ export async function recordUtterance(
   const recorder = new MediaRecorder(stream, { mimeType: FORMAT, audioBitsPerSecond: BITS_PER_SECOND });
   const pieces: Blob[] = [];
   recorder.addEventListener("dataavailable", ({ data }) => pieces.push(data));
-  const stopped = new Promise<void>((done, failed) => {
+  const ended = new Promise<void>((done, failed) => {
     recorder.addEventListener("stop", () => done());
     recorder.addEventListener("error", event => failed((event as ErrorEvent).error ?? new Error("录音中断。")));
   });
   const stop = () => recorder.state !== "inactive" && recorder.stop();
   signal.addEventListener("abort", stop);
-  ended?.addEventListener("abort", stop);
 
   const hasEnded = speechWatch(Date.now());
   const samples = new Float32Array(SAMPLES);
@@ -56,16 +50,17 @@ export async function recordUtterance(
   try {
     recorder.start();
     context.resume().catch(stop);
-    await stopped;
+    await ended;
   } finally {
     clearInterval(timer);
     signal.removeEventListener("abort", stop);
     source.disconnect();
     await context.close();
   }
-  signal.throwIfAborted();
-  if (!hasSpoken) ended?.throwIfAborted();
-  if (!hasSpoken) throw new Error("长时间没有检测到说话，语音已暂停。");
+  if (!hasSpoken) {
+    signal.throwIfAborted();
+    throw new Error("长时间没有检测到说话，语音已暂停。");
+  }
   return new Uint8Array(await new Blob(pieces).arrayBuffer());
 }
 
