@@ -90,9 +90,12 @@ test("the output language goes into a copy of the system message", async () => {
   expect(await sent(byAuthor)).toMatch(/^只写潮水。原文：输出使用简体中文。\nUse English for/);
   const save = smallSave([{ text: "闻舟解缆。", encounters: ["wen"] }]);
   const translated = smallSave(["闻舟解缆。"], { book: smallBook({ language: "繁體中文" }) });
+  const siteConfig = { pre_prompt: `只写潮水。${IN_CHINESE}` };
+  const directed = smallSave(["闻舟解缆。"], { book: smallBook({ language: "繁體中文", siteConfig }) });
   for (const [prompt] of [
     storyMessages(save, "上船"),
     storyMessages(translated, "上船"),
+    storyMessages(directed, "上船"),
     bondMessages(invite([], save, "wen"), "在吗？"),
     bondMessages({ ...invite([], save, "wen"), language: "繁體中文" }, "在吗？"),
   ])

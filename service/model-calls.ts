@@ -202,10 +202,11 @@ const says = (error: unknown, sentence: string): boolean => error instanceof Err
 
 const stopped = (): DOMException => new DOMException(STOPPED, "AbortError");
 
-/** Where the office asks for Chinese, and a story and its people for the language of its author. */
-const USUAL_LANGUAGE = new RegExp(
-  `(除非另有要求，)?${IN_CHINESE}|(?<=^请)用[^。]+?(?=扮演)|(?<=。)用[^。]+(?=叙述玩家行动的后果)`,
-);
+/** Where the office or an author asks for Chinese, and where a story and its people ask for the language of its author. */
+const USUAL_LANGUAGE = [
+  new RegExp(`(除非另有要求，)?${IN_CHINESE}`),
+  /(?<=^请)用[^。]+?(?=扮演)|(?<=。)用[^。]+(?=叙述玩家行动的后果)/,
+];
 
 /** The caller's list and records stay as they are. */
 function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] {
@@ -213,7 +214,8 @@ function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] 
   const instruction = `Use ${language} for human-facing output. Keep JSON keys, code, IDs and verbatim citations unchanged.`;
   const [first, ...rest] = messages;
   if (first?.role !== "system") return [{ role: "system", content: instruction }, ...messages];
-  return [{ ...first, content: `${first.content.replace(USUAL_LANGUAGE, "")}\n${instruction}` }, ...rest];
+  const content = USUAL_LANGUAGE.reduce((text, words) => text.replace(words, ""), first.content);
+  return [{ ...first, content: `${content}\n${instruction}` }, ...rest];
 }
 
 function costs({ usage }: ModelResult, connection: ModelConnection): Partial<UsageRecord> {
