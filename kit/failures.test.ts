@@ -17,4 +17,5 @@ test("a failure is one sentence, also where a value was none that anybody expect
   const refused = new Error("Error invoking remote method 'data:save': Error: 模型连接资料无效。");
   expect(failureText(refused)).toBe("模型连接资料无效。");
   expect(failureText(new Error())).toBe("操作失败，请重试。");
+  expect(failureText(new Error(), "模型生成失败。")).toBe("模型生成失败。");
 });

@@ -14,13 +14,13 @@ export function markShown(error: unknown): void {
 const engineErrors = [TypeError, RangeError, ReferenceError, SyntaxError];
 
 /** The sentence of a failure, without the prefix that a request channel puts before it. One without words gets some. */
-export function failureText(error: unknown): string {
+export function failureText(error: unknown, otherwise = "操作失败，请重试。"): string {
   if (engineErrors.some(kind => error instanceof kind)) {
     console.error(error);
     return "资料中有一处无法识别，操作没有完成。";
   }
   const text = error instanceof Error ? error.message : String(error);
-  return text.replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "") || "操作失败，请重试。";
+  return text.replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "") || otherwise;
 }
 
 /** Says on a status line how something goes; a failure looks like one. */

@@ -31,7 +31,7 @@ export async function preview(ctx: Context, draft: Draft, { body, signal, onEven
     if (length === 0) write(text);
   } catch (error) {
     if (signal.aborted) send({ event: "stopped", data: {} });
-    else send({ event: "error", data: { msg: (error instanceof Error && failureText(error)) || "模型生成失败。" } });
+    else send({ event: "error", data: { msg: failureText(error, "模型生成失败。") } });
   }
   send({ event: "done", data: { len: length } });
   return {};
