@@ -1,6 +1,7 @@
 import type { Bond, Book } from "../../contract/library";
 import { mediaModelOf } from "../../contract/model-address";
-import { emptiesSearch } from "../../kit/dialogs";
+import { emptiesSearch, focusPage } from "../../kit/dialogs";
+import { followScroll } from "../../kit/follow-scroll";
 import { icon } from "../../kit/icons";
 import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
@@ -18,7 +19,7 @@ import { meshDialog, portraitDialog } from "./bond-appearance";
 import { availableReunion, dateScenes, toggleCitation, togglePin } from "./bond-memories";
 import { manage, recognize, speech } from "./bond-options";
 import { lastFailure, pair, replyTo, sendDraft } from "./bond-replies";
-import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
+import { drawThread, followThread, lettersOn, showArriving, threadState } from "./bond-thread";
 import {
   type BondsPage,
   type BondTab,
@@ -73,8 +74,7 @@ export function bonds(ctx: PageContext): void {
   const hadFocus = ctx.root.contains(document.activeElement);
   drawPage(ctx, page);
   // The button that was pressed may be gone now.
-  if (hadFocus && document.activeElement === document.body)
-    ctx.root.querySelector<HTMLElement>(".wr-stage")?.focus({ preventScroll: true });
+  if (hadFocus && document.activeElement === document.body) focusPage();
 }
 
 function drawPage(ctx: PageContext, page: BondsPage): void {
@@ -132,16 +132,6 @@ function openView(ctx: PageContext, page: BondsPage): View {
   section.addEventListener("keydown", event => {
     if (event.key === "Escape" && !emptiesSearch(event)) section.querySelector<HTMLElement>("[data-act=stop]")?.click();
   });
-  section.addEventListener(
-    "scroll",
-    ({ target }) => {
-      const bond = shownBond(view);
-      const area = target as HTMLElement;
-      if (bond && area.matches(".bd-letters")) rememberScroll(area, bond);
-      if (bond && area.matches(".bd-memories")) workOf(bond).memoryScroll = area.scrollTop;
-    },
-    true,
-  );
   return view;
 }
 
@@ -180,7 +170,9 @@ function draw(view: View, cards: Book[]): void {
   const letters = section.querySelector<HTMLElement>(".bd-letters");
   if (letters) drawThread(letters, bond);
   const memories = section.querySelector(".bd-memories");
-  if (memories) memories.scrollTop ||= workOf(bond).memoryScroll ?? 0;
+  const work = workOf(bond);
+  if (memories && followScroll(memories, offset => void (work.memoryScroll = offset)))
+    memories.scrollTop = work.memoryScroll ?? 0;
   // Where somebody has typed, the markup has no say any more.
   const typed = { draft: bond.draft ?? "", letters: threadState(bond).query };
   for (const [name, text] of Object.entries(typed)) {

@@ -1,4 +1,5 @@
 import type { Bond, BondMessage } from "../../contract/library";
+import { followScroll } from "../../kit/follow-scroll";
 import { html, type Markup } from "../../kit/markup";
 import { letterProse, plainProse, showTexts } from "../../kit/reply-text";
 import { directionOf } from "../../kit/text-language";
@@ -63,7 +64,7 @@ export function drawThread(area: HTMLElement, bond: Bond): void {
   showTexts(area);
   toPlace();
   if (isDone && state.scroll !== undefined) area.scrollTop += isDone();
-  keepAtEnd(area, state);
+  keepAtEnd(area, bond);
 }
 
 /** How far a reply has moved that is being read while it becomes a letter, with the one that it answers before it. */
@@ -82,8 +83,9 @@ const placed = new WeakMap<Element, string>();
 const sizeOf = ({ clientWidth, clientHeight }: Element): string => `${clientWidth} ${clientHeight}`;
 
 /** Whoever stands at the end stays there while the draft grows or the window gets another size. */
-function keepAtEnd(area: HTMLElement, state: PageState): void {
-  if (placed.has(area)) return;
+function keepAtEnd(area: HTMLElement, bond: Bond): void {
+  const state = threadState(bond);
+  if (!followScroll(area, () => rememberScroll(area, bond))) return;
   placed.set(area, sizeOf(area));
   new ResizeObserver(() => {
     placed.set(area, sizeOf(area));
@@ -92,7 +94,7 @@ function keepAtEnd(area: HTMLElement, state: PageState): void {
 }
 
 /** Remembers where the reader is; at the end nothing, so that new letters keep it there. */
-export function rememberScroll(area: HTMLElement, bond: Bond): void {
+function rememberScroll(area: HTMLElement, bond: Bond): void {
   // With a new size the browser moves the words before anybody else can.
   if (placed.get(area) !== sizeOf(area)) return;
   const state = threadState(bond);

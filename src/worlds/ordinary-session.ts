@@ -1,6 +1,7 @@
 import type { Book, Save, Turn } from "../../contract/library";
 import type { WorkConfig } from "../../contract/site-config";
 import { latestFirst } from "../../kit/dates";
+import { followScroll } from "../../kit/follow-scroll";
 import { type Acts, html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { type FormattedReply, formatReply, plainProse, soFar, takeStates } from "../../kit/reply-text";
@@ -237,25 +238,19 @@ export async function prepareDisplay(save: Save, host: Element, redraw: () => vo
   if (hasChanged) redraw();
 }
 
-/** Where the position is being followed. */
-const followed = new WeakSet<Element>();
-
 /** Goes to where the save was left; after a new turn to that turn, its beginning first when it is long. */
 export function rememberReadingPosition(save: Save, area: HTMLElement): void {
   const turn = latestTurn(save);
   const open = openSave(save);
-  const isNew = !followed.has(area);
-  if (open.position?.turnId === turn.id) {
-    if (isNew) area.scrollTop = open.position.offset;
-  } else if (save.turns.length > 1) showNewest(area);
   const record = () => {
     open.position = { turnId: latestTurn(save).id, offset: area.scrollTop };
   };
+  const isNew = followScroll(area, record);
+  if (open.position?.turnId === turn.id) {
+    if (isNew) area.scrollTop = open.position.offset;
+  } else if (save.turns.length > 1) showNewest(area);
   record();
-  if (!isNew) return;
-  followed.add(area);
-  keepWhileResized(area);
-  area.addEventListener("scroll", () => area.isConnected && record(), { passive: true });
+  if (isNew) keepWhileResized(area);
 }
 
 /** Draws the newest turn where it was read as it arrived, whatever has changed above it. */

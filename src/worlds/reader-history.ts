@@ -1,4 +1,5 @@
 import type { Save } from "../../contract/library";
+import { followScroll } from "../../kit/follow-scroll";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { showTexts } from "../../kit/reply-text";
 import { controls, type PageResult, pageState, paginate } from "../../kit/world-pagination";
@@ -48,7 +49,11 @@ export function drawTurns({ save, section, history }: HistoryPlace): void {
   const list = section.querySelector(".rt-list");
   if (!history || !list) return;
   const { timelines, rows } = history;
-  const isNew = !list.firstChild;
+  const open = openSave(save);
+  const turnId = latestTurn(save).id;
+  const isNew = followScroll(list, offset => {
+    open.historyPosition = { turnId: latestTurn(save).id, offset };
+  });
   const before = history.page;
   const page = (history.page = findTurns(save, rows));
   redraw(
@@ -63,15 +68,9 @@ export function drawTurns({ save, section, history }: HistoryPlace): void {
   );
   showTexts(section);
   if (!isNew && page.page === before.page) return;
-  const { historyPosition: left } = openSave(save);
-  const isLeft = isNew && left?.turnId === latestTurn(save).id;
-  list.scrollTop = (isLeft ? left.offset : pageState(save).scroll) ?? list.scrollHeight;
-}
-
-/** Whoever comes back from another tab goes on looking where they were, unless they have played on. */
-export function rememberHistory({ save }: ReaderPlace, list: Element): void {
-  if (list.matches(".rt-list"))
-    openSave(save).historyPosition = { turnId: latestTurn(save).id, offset: list.scrollTop };
+  // Whoever comes back from another tab goes on looking where they were, unless they have played on.
+  const left = isNew && open.historyPosition?.turnId === turnId ? open.historyPosition.offset : pageState(save).scroll;
+  list.scrollTop = left ?? list.scrollHeight;
 }
 
 export function readHistory({ ctx, save }: ReaderPlace): History {

@@ -44,7 +44,7 @@ import {
   setCheckpoint,
   writeTurn,
 } from "./reader-dialogs";
-import { drawTurns, findTurns, type HistoryPlace, historyTab, readHistory, rememberHistory } from "./reader-history";
+import { drawTurns, findTurns, type HistoryPlace, historyTab, readHistory } from "./reader-history";
 import { meetingButtons, meetingsOf, peopleTab } from "./reader-people";
 import { holdEnd, keepInView, moveFromFoot, newestTurn, showNewest } from "./reader-scroll";
 import { nodeMedia, sceneArtwork } from "./site-media";
@@ -111,7 +111,6 @@ function openReader(place: ReaderPlace): Reader {
     unfold(reader, event);
     if ((event.target as Element).closest(".ordinary-record, .ordinary-compose")) sideOver(section)?.click();
   });
-  section.addEventListener("scroll", ({ target }) => rememberHistory(reader, target as Element), true);
   section.addEventListener("toggle", ({ target }) => rememberFold(reader, target as HTMLDetailsElement), true);
   moveFromFoot(section);
   section.addEventListener("beforeinput", () =>
