@@ -159,32 +159,32 @@ function storyTab(reader: Reader): Markup {
   const { book, turns } = save;
   const node = nodeAt(save);
   const { arrived, hasOpenSide, hasFoldedFacts } = openSave(save);
+  const isSolo = isCharacterCard(book);
   const pieces: SessionPieces = {
     art: html`<div class="wr-chapter-art" data-art></div>`,
     actions: actionPanels(ctx, save),
     media: html`<div class="wr-media" data-key="${node.id}" data-media></div>`,
     meetings: meetingButtons(save),
     side: html`
-      <details class="wr-now" ${!hasFoldedFacts && "open"}><summary>此刻的故事</summary>${storyFacts(reader)}</details>
+      <details class="wr-now" ${!hasFoldedFacts && "open"}>
+        <summary>此刻的故事</summary>
+        ${isSolo && html`<p class="wr-solo-save" translate="no">${save.name}</p>`}
+        ${storyFacts(reader)}
+      </details>
       ${statePanels(save)}`,
     stream: streamArea(save),
     hasEnded: sceneEnded(node),
     mayEdit: hasFreeAction(book, node) && !continuationOf(save),
   };
   // A character card is read as an article.
-  if (!isCharacterCard(save.book)) return ordinarySession(ctx, save, pieces);
+  if (!isSolo) return ordinarySession(ctx, save, pieces);
   // What was read as it arrived stays below the turn that it answered.
   const first = turns.length - (arrived === latestTurn(save) ? 2 : 1);
   return html`
     <div class="wr-solo">
       <aside class="ordinary-conversations ${hasOpenSide && "open"}" id="wr-story-side">
         <div class="wr-solo-cover" data-cover></div>
-        <details class="wr-now" ${!hasFoldedFacts && "open"}>
-          <summary>此刻的故事</summary>
-          <p class="wr-solo-save" translate="no">${save.name}</p>
-          ${storyFacts(reader)}
-        </details>
-        ${statePanels(save)}
+        ${pieces.side}
       </aside>
       <div class="ordinary-main">
         <div class="ordinary-context">
