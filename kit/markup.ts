@@ -87,6 +87,14 @@ export function onSearch(place: HTMLElement, search: (field: HTMLInputElement) =
   place.addEventListener("compositionend", listen);
 }
 
+/** Hides the rows whose `data-search` doesn't hold what is looked for. Gives the number of the others. */
+export function showMatches(place: Element, query: string): number {
+  const term = query.trim().toLocaleLowerCase();
+  const rows = [...place.querySelectorAll<HTMLElement>("[data-search]")];
+  for (const row of rows) row.hidden = !row.dataset.search?.toLocaleLowerCase().includes(term);
+  return rows.filter(row => !row.hidden).length;
+}
+
 /** Looks each click inside an area up in the table, waits for the function and shows its failure. */
 export function runActs(ctx: Notices, area: HTMLElement, acts: Acts): void {
   area.addEventListener("click", event => void runAct(ctx, area, acts, event));

@@ -3,7 +3,7 @@ import { mediaModelOf } from "../../contract/model-address";
 import { emptiesSearch, focusPage } from "../../kit/dialogs";
 import { followScroll } from "../../kit/follow-scroll";
 import { icon } from "../../kit/icons";
-import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
+import { html, type Markup, nothing, onSearch, showMatches, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext } from "../../kit/page-context";
 import { emphasised, showTexts } from "../../kit/reply-text";
@@ -195,7 +195,7 @@ const placeOf = ({ title, saveName }: Bond): string =>
   saveName.startsWith(`${title} · `) ? saveName : `${title} · ${saveName}`;
 
 const contactRow = (bond: Bond, isShown: boolean): Markup => html`
-  <button type="button" class="wr-session bd-contact" data-key="${bond.id}" data-act="contact" data-id="${bond.id}" aria-pressed="${isShown}">
+  <button type="button" class="wr-session bd-contact" data-key="${bond.id}" data-act="contact" data-id="${bond.id}" data-search="${cardName(bond)} ${placeOf(bond)}" aria-pressed="${isShown}">
     ${portrait(bond)}<b translate="no">${cardName(bond)}</b><small translate="no">${placeOf(bond)}</small>
   </button>`;
 
@@ -379,15 +379,8 @@ async function findRecent(view: View): Promise<void> {
 }
 
 function filterContacts(section: HTMLElement): void {
-  const term = section.querySelector<HTMLInputElement>("[name=contact]")?.value.trim().toLocaleLowerCase() ?? "";
-  let shown = 0;
-  for (const row of section.querySelectorAll<HTMLElement>(".bd-contact")) {
-    const words = [...row.querySelectorAll("b, small")].map(one => one.textContent).join(" ");
-    row.hidden = !words.toLocaleLowerCase().includes(term);
-    if (!row.hidden) shown++;
-  }
-  const none = section.querySelector<HTMLElement>(".bd-contacts > .bd-none");
-  if (none) none.hidden = shown > 0;
+  const { value } = section.querySelector("[name=contact]") as HTMLInputElement;
+  (section.querySelector(".bd-contacts > .bd-none") as HTMLElement).hidden = showMatches(section, value) > 0;
 }
 
 function search(view: View, { name, value }: HTMLInputElement): void {

@@ -1,6 +1,6 @@
 import type { Book, Save } from "../../contract/library";
 import { latestFirst } from "../../kit/dates";
-import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
+import { html, type Markup, nothing, onSearch, showMatches, stage } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { worldStyle } from "../../kit/world-atmosphere";
 import { redraw } from "../../kit/world-redraw";
@@ -76,14 +76,8 @@ function openLibrary(
 }
 
 function filter(section: HTMLElement, query: string): void {
-  const term = query.trim().toLocaleLowerCase();
-  const cards = [...section.querySelectorAll<HTMLElement>("[data-search]")];
-  for (const card of cards) card.hidden = !card.dataset.search?.includes(term);
-  (section.querySelector(".bd-none") as HTMLElement).hidden = cards.some(card => !card.hidden);
+  (section.querySelector(".bd-none") as HTMLElement).hidden = showMatches(section, query) > 0;
 }
-
-const searchText = ({ title, author = "", tags = [] }: Book): string =>
-  [title, author, ...tags].join("\n").toLocaleLowerCase();
 
 const saveRow = ({ id, book, name, updatedAt }: Save): Markup => html`
   <button type="button" data-key="${id}" data-act="read" data-id="${id}">
@@ -91,7 +85,7 @@ const saveRow = ({ id, book, name, updatedAt }: Save): Markup => html`
   </button>`;
 
 const cardMarkup = (book: Book): Markup => html`
-  <article class="wr-card ${hasLongTitle(book) && "long"}" data-key="${book.id}" data-search="${searchText(book)}" style="${worldStyle(book)}">
+  <article class="wr-card ${hasLongTitle(book) && "long"}" data-key="${book.id}" data-search="${[book.title, book.author, ...(book.tags ?? [])].join("\n")}" style="${worldStyle(book)}">
     <button type="button" class="wr-cover" data-act="start" data-id="${book.id}" tabindex="-1" aria-label="进入${titleOf(book)}">${bookArt(book, true)}</button>
     ${titleSlip(book, "start")}
     <p class="wr-summary" translate="no">${book.summary}</p>

@@ -1,6 +1,6 @@
 import type { Save } from "../../contract/library";
 import type { Novel } from "../../contract/novel";
-import { html, type Markup, nothing } from "../../kit/markup";
+import { html, type Markup, nothing, showMatches } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { lastTitle, titleOf } from "../../kit/world-titles";
 import { button, dialog, dotted, empty, field, versionLabel, when } from "../../kit/world-ui";
@@ -80,11 +80,9 @@ function novels(manuscripts: Novel[]): Markup {
 
 /** Hides the saves that don't match what is typed. */
 export function filterSaves(page: HTMLElement, search: string): void {
-  const rows = [...page.querySelectorAll<HTMLElement>("[data-search]")];
-  if (rows.length === 0) return;
-  const term = search.trim().toLocaleLowerCase();
-  for (const row of rows) row.hidden = !row.dataset.search?.includes(term);
-  const found = rows.filter(row => !row.hidden).length;
+  if (!page.querySelector("[data-search]")) return;
+  const term = search.trim();
+  const found = showMatches(page, search);
   (page.querySelector("[data-act=clear-save-search]") as HTMLElement).hidden = !search;
   (page.querySelector(".wr-found") as HTMLElement).textContent = !term
     ? ""
@@ -105,7 +103,7 @@ export function filterSaves(page: HTMLElement, search: string): void {
 }
 
 const searchText = (save: Save): string =>
-  [save.name, save.book.title, save.identity, lastTitle(save)].filter(Boolean).join("\n").toLocaleLowerCase();
+  [save.name, save.book.title, save.identity, lastTitle(save)].filter(Boolean).join("\n");
 
 export function renameSave(ctx: PageContext, save: Save, refresh: () => void): void {
   const rename = async (form: FormData) => {
