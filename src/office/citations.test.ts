@@ -11,6 +11,7 @@ const cited: [text: string, plain: string][] = [
   ["去年数据见 [S1:L3]，工作情况见 [S2:L4]。", "去年数据见《合同》，工作情况见《周报》。"],
   ["差距显而易见 [S1:L3]，客户洞见 [S1:L4]。漏洞见 [S2:L1]。", "差距显而易见，客户洞见。漏洞见《周报》。"],
   ["由 [S1:L3] 可知，限期 30 天，而[S2:L4]为 45 天。", "由《合同》可知，限期 30 天，而《周报》为 45 天。"],
+  ["关于 [S1:L3] 的期限，比 [S2:L4] 短。", "关于《合同》的期限，比《周报》短。"],
   ["According to [S1:L3], losses rose [S2:L4]. See [S2].", "According to “合同”, losses rose. See “周报”."],
   ["Based on [S1:L3], 30 days, but [S2:L4] says 45.", "Based on “合同”, 30 days, but “周报” says 45."],
   ["They disagree. [S1:L3] says 30 days. [S2:L4] Costs rose.", "They disagree. “合同” says 30 days. Costs rose."],

@@ -74,7 +74,7 @@ const CITED = new RegExp(
 );
 /** Behind these a sentence goes on with what it speaks of. */
 const WANTING = new Set(
-  `根据 依据 据 按 按照 参照 对照 依照 基于 来自 出自 摘自 取自 源自 见 参见 参阅 例如 如 以 由 从 自 在 于 高于 低于
+  `根据 依据 据 按 按照 参照 对照 依照 基于 来自 出自 摘自 取自 源自 见 参见 参阅 例如 如 以 由 由于 对于 关于 从 自 在 于 比 高于 低于
   和 与 而 但 但是 因此 to in on of see per from by under with than and but while whereas`.split(/\s+/),
 );
 const words = new Intl.Segmenter("zh", { granularity: "word" });
