@@ -20,7 +20,7 @@ beforeAll(async () => {
   const card = newCard();
   Object.assign(card.book, { id: "card", title: "闻舟的卡" });
   const drafts = [
-    ...["prompt", "evening", "letters", "deleted", "other"].map(id => work(id)),
+    ...["prompt", "evening", "letters", "deleted", "other", "entries"].map(id => work(id)),
     { ...work("published"), replicaStudio: undefined },
     { ...card, id: "card" },
   ];
@@ -112,6 +112,33 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await button(main, "确认发布").click();
       await main.getByText("作品已更新，请刷新后重新发布。").waitFor();
       expect((await library()).books.map(book => book.id)).not.toContain("other");
+      await close(page);
+    },
+  ],
+  [
+    "the words for an entry stay with it when the studio moves it, also while one of them is being composed",
+    async () => {
+      const page = await studio("entries");
+      const put = (...names: string[]) =>
+        page.evaluate(async names => {
+          const world_book = names.map(name => ({ name, content: name }));
+          const body = JSON.stringify({ config: { pre_prompt: "雾", world_book } });
+          await fetch("/api/my/apps/entries", { method: "PUT", headers: { "content-type": "application/json" }, body });
+        }, names);
+      await put("潮", "灯");
+      await create(page, "entries");
+      await main.locator(".la-tabs").getByRole("button", { name: "世界书设置" }).click();
+      await main.locator("[data-row='world_book.1'] > summary").click();
+      await field("site.world_book.1.content").click();
+      await put("灯", "潮");
+      await field("site.world_book.0.content").waitFor();
+      await main.keyboard.type("塔");
+      const input = await main.context().newCDPSession(main);
+      await input.send("Input.imeSetComposition", { text: "liang", selectionStart: 5, selectionEnd: 5 });
+      await put("潮", "灯");
+      await input.send("Input.insertText", { text: "亮" });
+      const entries = async () => (await stored("entries"))?.siteConfig?.world_book;
+      await expect.poll(entries).toMatchObject([{ content: "潮" }, { content: "灯塔亮" }]);
       await close(page);
     },
   ],

@@ -16,7 +16,7 @@ import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
 import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { versionsOf } from "./publish-draft";
-import { siteRow, siteRowName, updateSiteField } from "./site-config-form";
+import { followPath, siteRow, siteRowName, updateSiteField } from "./site-config-form";
 import { entryWords } from "./world-rules";
 import { closeHelp } from "./writing-help";
 
@@ -278,14 +278,20 @@ function onInput(view: View, event: Event): void {
   const field = event.target as HTMLInputElement;
   if (!editor || isComposing) return;
   if ("search" in field.dataset) filterEntries(section, editor.draft.book, (editor.search = field.value));
-  const path = field.dataset.path;
-  if (!path) return;
+  const drawnPath = field.dataset.path;
+  if (!drawnPath) return;
   if (isGone(view)) {
     view.ctx.refresh();
     return;
   }
+  const { book: drawnBook } = editor;
   const isNew = meetNewBook(editor);
   const { book } = editor.draft;
+  const path = isNew ? followPath(drawnBook, book, drawnPath) : drawnPath;
+  if (!path) {
+    render(view);
+    return;
+  }
   if (path.startsWith("site.")) updateSiteField(book, path.slice("site.".length), field);
   else if (!writeField(book, path, field)) return;
   const name = path.split(".").at(-1);

@@ -281,13 +281,13 @@ const siteConfig: Table = {
 function changeRow(action: "add" | "up" | "down"): Act {
   return withEditor(({ draft }, id, { section, changed, openRow }) => {
     const row = changeSiteRow(draft.book, action, id);
+    const rowAt = (place = "") => section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(place)}"]`);
+    const wasOpen = !!rowAt(row)?.open;
     changed({ isDrawn: true });
     if (!row) return;
-    // The fold that a row has left is now that of the other one.
-    const [left, taken] = [id, row].map(one =>
-      section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(one)}"]`),
-    );
-    if (left && taken) left.open = taken.open;
+    // One of the two that have changed places is drawn anew.
+    const other = rowAt(id);
+    if (other) other.open = wasOpen;
     requestAnimationFrame(() => openRow(row));
   });
 }

@@ -11,7 +11,7 @@ import { meetNewBook, openEditor, recordStep, restoreCheckpoint, stepBack, touch
 import { closedChoices, flagChanges } from "./playtest";
 import { locateError, movedSave } from "./publish-draft";
 import { applyProposal, proposal, toldOf } from "./site-config-assistant";
-import { changeSiteRow, updateSiteField } from "./site-config-form";
+import { changeSiteRow, followPath, followRows, updateSiteField } from "./site-config-form";
 import { applyRules, differences, readBatch, readLegacy, removeRule } from "./world-rules";
 
 const text = (value: string, type = "text") => ({ type, value, checked: false });
@@ -289,4 +289,22 @@ test.each(complaints)("%s is put right under %s", (error, tab) => {
   editor.report = { errors: [error], warnings: [] };
   locateError(editor, 0);
   expect(editor.tab).toBe(tab);
+});
+
+test("a field of the site's settings follows its row into another window's book, and never into a new row", () => {
+  const bookOf = (...rows: string[]) =>
+    smallBook({ siteConfig: { world_book: rows.map(row => ({ name: row[0], content: row[1], category: "潮" })) } });
+  const before = bookOf("甲一", "乙二", "丙三");
+  const cases: [rows: string[], path: string | undefined][] = [
+    [["乙二", "丙三"], "site.world_book.0.content"],
+    [["丙三", "甲一", "乙四"], "site.world_book.2.content"],
+    [["甲一", "丁二", "丙三"], "site.world_book.1.content"],
+    [["甲一", "戊五", "丙三"], undefined],
+    [["甲一", "丙三"], undefined],
+  ];
+  for (const [rows, path] of cases) {
+    const book = bookOf(...rows);
+    followRows(before, book);
+    expect(followPath(before, book, "site.world_book.1.content"), rows.join()).toBe(path);
+  }
 });

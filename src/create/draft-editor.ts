@@ -4,6 +4,7 @@ import { countChange } from "../../service/replica-studio-drafts";
 import { editorSnapshot } from "../../story/author-model";
 import type { ValidationReport } from "../../story/package-world";
 import { stamp } from "../../story/world-engine";
+import { followRows } from "./site-config-form";
 
 const simpleTabs = ["details", "site-world", "site-other", "scene", "people", "media", "publish"] as const;
 export const advancedTabs = ["site-workflow", "structure"] as const;
@@ -78,6 +79,7 @@ export function stepBack(editor: DraftEditor, direction: "undo" | "redo"): boole
 }
 
 function replaceBook(editor: DraftEditor, book: Book): void {
+  followRows(editor.book, book);
   editor.draft.book = book;
   editor.book = book;
   editor.last = editorSnapshot(book);
@@ -88,7 +90,9 @@ function replaceBook(editor: DraftEditor, book: Book): void {
 export function restoreCheckpoint(editor: DraftEditor): void {
   const { checkpoint } = editor.draft;
   if (!checkpoint) return;
-  editor.draft.book = editor.book = cloneTree(checkpoint);
+  const book = cloneTree(checkpoint);
+  followRows(editor.book, book);
+  editor.draft.book = editor.book = book;
   editor.nodeId = editor.book.opening ?? "";
   recordStep(editor);
 }
@@ -97,6 +101,7 @@ export function restoreCheckpoint(editor: DraftEditor): void {
 export function meetNewBook(editor: DraftEditor): boolean {
   if (editor.draft.book === editor.book) return false;
   const { draft, tab, nodeId } = editor;
+  followRows(editor.book, draft.book);
   Object.assign(editor, openEditor(draft, tab, nodeId));
   return true;
 }

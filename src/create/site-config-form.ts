@@ -1,11 +1,12 @@
-import { cloneTree } from "../../contract/clone-tree";
+import { cloneTree, isSameTree } from "../../contract/clone-tree";
+import { keptBeside } from "../../contract/kept-beside";
 import type { Book, SiteConfig } from "../../contract/library";
 import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../../contract/loose-values";
 import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
 import { openingOf } from "../../story/world-engine";
-import { act, draftField, draftSelect, section } from "./draft-fields";
+import { act, draftField, draftSelect, keyOf, section } from "./draft-fields";
 
 /** The settings by which the web studio's worlds are played, as fields of the draft. Their paths begin with "site.". */
 
@@ -178,7 +179,7 @@ function valueAt(config: SiteConfig, name: string): unknown {
 
 function field(path: string, { label, kind, options = [], range, isRead }: FieldRule, value: unknown): Markup {
   if (kind === "tick")
-    return html`<div class="st-field" data-key="${path}">${tick({ "data-path": path }, label, value)}</div>`;
+    return html`<div class="st-field" data-key="${keyOf(path)}">${tick({ "data-path": path }, label, value)}</div>`;
   if (kind === "choice") return draftSelect(path, label, value, options);
   const shown = Array.isArray(value) ? value.map(textOf).join(kind === "text" ? "，" : "\n") : textOf(value);
   const form = kind === "number" ? "number" : kind === "text" ? "line" : isRead ? "book" : "hand";
@@ -251,6 +252,45 @@ export function findSiteRow(book: Book, path: string): Fields | undefined {
   return rowsOf(configOf(book), group)[Number(index)];
 }
 
+/** By what the page knows a row, wherever it stands in its list. */
+const markOf = keptBeside((_row: Fields) => ({ key: crypto.randomUUID() }));
+
+/** In a book that takes another's place, each row is known as the one that it was there: an author may be writing in it. */
+export function followRows(before: Book, book: Book): void {
+  for (const group of Object.keys(groups)) {
+    const old = rowsOf(configOf(before), group);
+    const listed = rowsOf(configOf(book), group);
+    const waiting = new Set(old);
+    const strange = new Set(listed.filter(row => !waiting.delete(row)));
+    const follow = (find: (row: Fields) => Fields | undefined) => {
+      for (const row of strange) {
+        const known = find(row);
+        if (!known) continue;
+        markOf(row).key = markOf(known).key;
+        waiting.delete(known);
+        strange.delete(row);
+      }
+    };
+    follow(row => [...waiting].find(one => isSameTree(one, row)));
+    follow(row => [...waiting].find(one => headingOf(one) && headingOf(one) === headingOf(row)));
+    // A new row may stand where another one was: what is being written there isn't for it.
+    follow(row => [old[listed.indexOf(row)]].find(one => one && waiting.has(one) && isNearly(one, row)));
+  }
+}
+
+/** One of its settings is another, such as its name. */
+const isNearly = (one: Fields, row: Fields): boolean =>
+  Object.keys({ ...one, ...row }).filter(name => !isSameTree(one[name], row[name])).length === 1;
+
+/** Where a field's row stands in the book that has taken the place of the one it was drawn from; nowhere once it has gone. */
+export function followPath(before: Book, book: Book, path: string): string | undefined {
+  const [site, group = "", place, key] = path.split(".");
+  const row = site === "site" && rowsOf(configOf(before), group)[Number(place)];
+  if (!row) return path;
+  const index = rowsOf(configOf(book), group).findIndex(one => markOf(one).key === markOf(row).key);
+  return index < 0 ? undefined : `${site}.${group}.${index}.${key}`;
+}
+
 /** Empty when it has none. */
 export const siteRowName = (book: Book, path: string): string => headingOf(findSiteRow(book, path) ?? {});
 
@@ -262,7 +302,7 @@ function rows(book: Book, group: GroupName): Markup {
     const id = `${group}.${index}`;
     const name = headingOf(row);
     const heading = name ? html`<span translate="no">${name}</span>` : `第 ${index + 1} ${unit}`;
-    return html`<details class="la-fold" data-key="${id}" data-row="${id}"><summary>${heading}</summary><div></div></details>`;
+    return html`<details class="la-fold" data-key="${markOf(row).key}" data-row="${id}"><summary>${heading}</summary><div></div></details>`;
   };
   return html`${section(html`${title}<small>${listed.length}</small>`, "", act("site-add", `添加${unit}`, group, "small"))}${listed.map(rowMarkup)}`;
 }
