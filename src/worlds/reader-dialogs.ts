@@ -35,7 +35,7 @@ export interface ReaderPlace {
 const keepChange = (ctx: PageContext, save: Save): void => void ctx.save(save).catch(() => {});
 
 /** Its own window may delete a conversation while a dialog about it stands here. */
-function refuseDeleted({ replicaDeleted }: Save): void {
+export function refuseDeleted({ replicaDeleted }: Save): void {
   if (replicaDeleted) throw new Error("存档已移除。");
 }
 

@@ -4,6 +4,7 @@ import { html, type Markup, nothing, showMatches } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { lastTitle, titleOf } from "../../kit/world-titles";
 import { button, dialog, dotted, empty, field, versionLabel, when } from "../../kit/world-ui";
+import { refuseDeleted } from "./reader-dialogs";
 import { branchedFrom, saveName } from "./world-detail";
 import { turnCount } from "./world-timelines";
 
@@ -109,6 +110,7 @@ export function renameSave(ctx: PageContext, save: Save, refresh: () => void): v
   const rename = async (form: FormData) => {
     const name = String(form.get("name")).trim();
     if (!name) throw new Error("请填写名称");
+    refuseDeleted(save);
     save.name = name;
     await ctx.save(save, "name");
     refresh();
