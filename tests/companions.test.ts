@@ -305,7 +305,11 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await press("管理");
   await press("昵称、头像和置顶");
   await page.getByLabel("昵称").fill("阿舟");
-  await page.locator("[name=avatar]").setInputFiles({ name: "a.png", mimeType: "image/png", buffer: picture("阿舟") });
+  const portrait = { name: "a.png", mimeType: "image/png" };
+  await page.locator("[name=avatar]").setInputFiles({ ...portrait, buffer: Buffer.from("ftypheic") });
+  await page.locator("dialog [type=submit]").click();
+  await page.getByText("读取头像失败").waitFor();
+  await page.locator("[name=avatar]").setInputFiles({ ...portrait, buffer: picture("阿舟") });
   await page.locator("dialog [type=submit]").click();
   await panel.getByRole("heading", { name: "阿舟" }).waitFor();
   await panel.locator(".wr-avatar img[src^='/assets/stored/']").waitFor();

@@ -83,10 +83,15 @@ async function readAvatar(file: unknown): Promise<string> {
   if (!(file instanceof File) || file.size === 0) return "";
   if (file.size > LARGEST_AVATAR || !avatarTypes.includes(file.type))
     throw new Error("请选择 2 MiB 以内的 PNG、JPEG 或 WebP 图片");
-  const bytes = await file.arrayBuffer().catch(cause => {
+  try {
+    const picture = new Image();
+    picture.src = `data:${file.type};base64,${encodeBase64(new Uint8Array(await file.arrayBuffer()))}`;
+    // A file that isn't what its name says would take the place of a portrait, and show nothing.
+    await picture.decode();
+    return picture.src;
+  } catch (cause) {
     throw new Error("读取头像失败", { cause });
-  });
-  return `data:${file.type};base64,${encodeBase64(new Uint8Array(bytes))}`;
+  }
 }
 
 function chatText({ character: { name }, title, saveName, messages }: Bond): string {
