@@ -178,6 +178,20 @@ test("advanced works have rules, lore and settings of the studio, and a mistake 
     await tab(name);
     await driven.screenshot(`create-${name}`);
   }
+  // The row behind a removed one stays folded.
+  await tab("世界书设置");
+  const rows = page.locator("[data-row^=world_book]");
+  for (const name of ["潮汐", "灯塔"]) {
+    await press("添加条目");
+    await rows.filter({ hasText: "新条目" }).locator("input:focus").waitFor();
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type(name);
+  }
+  await rows.last().locator("summary").click();
+  await press("移除条目");
+  await page.getByRole("button", { name: "移除", exact: true }).click();
+  await expect.poll(() => rows.locator("summary").allTextContents()).toEqual(["灯塔"]);
+  expect(await rows.getAttribute("open")).toBeNull();
   await tab("世界与规则");
   await press("添加条目");
   await page.getByLabel("触发条件").fill("{");
