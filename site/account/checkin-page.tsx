@@ -12,7 +12,7 @@ import { Failure, SignInFirst } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { PageTitleRow } from "../controls/page-title";
 import { Button } from "../controls/pieces";
-import { type Action, useAction } from "../controls/use-action";
+import { useAction, useTold } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { LostAnswer, siteApi } from "../requests/site-api";
@@ -61,11 +61,12 @@ function CheckinLottery({ user }: { user: SiteUser }) {
       throw error;
     });
 
+  const told = useTold();
   const checkingIn = useAction(async () => {
     const { points, consecutive, extra = "" } = await post<Checkin>("/user/checkin");
     await catchUp();
     return `签到成功：+${points} 积分 +1 紫晶 +1 次抽奖机会，已连续 ${consecutive} 天${extra}。快去转转盘吧！`;
-  });
+  }, told);
 
   const drawing = useAction(async () => {
     setWon("");
@@ -80,32 +81,22 @@ function CheckinLottery({ user }: { user: SiteUser }) {
     state.change(before => ({ ...before, tickets: tickets_left }));
     void catchUp();
     return `🎉 恭喜获得：${prize.name}！剩余抽奖机会 ${tickets_left} 次`;
-  });
+  }, told);
 
   const exchanging = useAction(async (item: string) => {
     await post("/user/stardust/exchange", { item });
     await catchUp();
     return "兑换成功 ✓";
-  });
+  }, told);
 
-  const told = [checkingIn, drawing, exchanging];
-  const forget = useEffectEvent(() => {
-    for (const one of told) one.clear();
-  });
+  const forget = useEffectEvent(told.clear);
   // On the next day it would seem that the reader had checked in already.
   useEffect(() => {
     if (day) forget();
   }, [day]);
 
-  /** The page has one place for what came of an action. */
-  function begin(action: Pick<Action, "run">): void {
-    for (const one of told) one.clear();
-    void action.run();
-  }
-
   const canCheckIn = calendar?.can_today !== false;
-  const notice = told.map(one => one.notice).find(Boolean);
-  const failure = told.map(one => one.failure).find(Boolean);
+  const { notice, failure } = told;
   return (
     <>
       <div className="l-news">
@@ -118,7 +109,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
           <Button
             className={canCheckIn ? "primary" : ""}
             disabled={checkingIn.isBusy || !canCheckIn}
-            onClick={() => begin(checkingIn)}
+            onClick={() => void checkingIn.run()}
           >
             {checkingIn.isBusy
               ? "签到中…"
@@ -134,17 +125,13 @@ function CheckinLottery({ user }: { user: SiteUser }) {
             isTurning={drawing.isBusy}
             isNext={!canCheckIn}
             comesWithCheckin={!!calendar?.can_today}
-            onTurn={() => begin(drawing)}
+            onTurn={() => void drawing.run()}
           />
           <p className="l-muted">每日签到获得 1 次抽奖机会 + 1 块紫晶；紫晶可在商店兑换道具。</p>
         </section>
         <div className="l-checkin-side">
           <MonthOfCheckins calendar={calendar} />
-          <StardustShop
-            user={user}
-            isBusy={exchanging.isBusy}
-            onExchange={item => begin({ run: () => exchanging.run(item) })}
-          />
+          <StardustShop user={user} isBusy={exchanging.isBusy} onExchange={item => void exchanging.run(item)} />
           <Odds prizes={prizes} />
         </div>
       </div>

@@ -7,7 +7,7 @@ import { describeByok, readByokConfigs, setByokEnabled, useByokChoice } from "..
 import { Outcome } from "../controls/outcome";
 import { Button, Form, TextButton, Tick } from "../controls/pieces";
 import { secretField } from "../controls/secret-field";
-import { type Action, useAction } from "../controls/use-action";
+import { type Action, useAction, useTold } from "../controls/use-action";
 import { type Edits, useEdits } from "../controls/use-edits";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -18,18 +18,17 @@ export function OwnModelsTab({ user }: TabParts) {
   const { on, chosen } = useByokChoice();
   const configurations = useLoaded(readByokConfigs, user.id);
   const written = useEdits(empty);
+  const told = useTold();
   const saving = useAction(async () => {
     const { fields } = written;
-    remove.clear();
     await siteApi.post("/user/byok", fields);
     written.drop(fields);
     setByokEnabled(true);
     await configurations.reload();
     return "已保存并启用自定义 API（可继续添加多套配置，在「作品游玩 / 汐屿聊天」顶部切换）";
-  });
+  }, told);
   const remove = useAction(async ({ id, name, model }: ApiConfiguration) => {
     if (!(await ask(`删除「${name || model}」？它的 API Key 也会删除。`, "删除"))) return;
-    saving.clear();
     try {
       await siteApi.del(`/user/byok?id=${encodeURIComponent(id)}`);
       configurations.change(all => ({ ...all, items: all.items.filter(one => one.id !== id) }));
@@ -38,7 +37,7 @@ export function OwnModelsTab({ user }: TabParts) {
       await configurations.reload();
     }
     return "已删除该配置";
-  });
+  }, told);
   return (
     <div className="l-account">
       <div>
@@ -95,17 +94,16 @@ function ByokConfigCard({ config, isResting, onRemove }: CardParts) {
   const { id, name, model, type, base_url, api_key_masked } = config;
   const [health, setHealth] = useState<ModelHealth>();
   const [classified, setClassified] = useState<ModelList["classified"]>({});
+  const told = useTold();
   const testing = useAction(async () => {
-    reading.clear();
     setHealth(undefined);
     setHealth(await siteApi.post<ModelHealth>("/user/byok/test", { id }));
-  });
+  }, told);
   const reading = useAction(async () => {
-    testing.clear();
     const { classified, total, hint } = await siteApi.post<ModelList>("/user/byok/models", { id });
     setClassified(classified);
     return hint || `已读取 ${total} 个模型（按类型分类）`;
-  });
+  }, told);
   const listed = Object.entries(classified).filter(([, names]) => names.length > 0);
   return (
     <article className="l-connection">
@@ -117,8 +115,7 @@ function ByokConfigCard({ config, isResting, onRemove }: CardParts) {
           {base_url} ｜ Key {api_key_masked}
         </p>
         {health && health.health !== "ok" && health.hint && <p className="l-wrong">⚠ {health.hint}</p>}
-        <Outcome of={testing} />
-        <Outcome of={reading} />
+        <Outcome of={told} />
       </div>
       <div>
         <ActionButton className="text" action={testing} busy="检测中…">

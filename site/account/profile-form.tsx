@@ -4,7 +4,7 @@ import { Failure } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
 import { Button } from "../controls/pieces";
-import { type Action, useAction } from "../controls/use-action";
+import { type Action, useAction, useTold } from "../controls/use-action";
 import { type Edits, useEdits } from "../controls/use-edits";
 import type { Loaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
@@ -13,22 +13,23 @@ import { uploadMedia } from "../requests/uploads";
 export interface ProfileForm extends Pick<Edits<Partial<Profile>>, "fields" | "edit"> {
   saving: Action;
   uploading: Action<[file: File]>;
+  told: Pick<Action, "notice" | "failure">;
 }
 
 /** What a reader writes about themselves. Only what they have changed is sent. */
 export function useProfileForm(profile: Loaded<Profile>): ProfileForm {
   const tellChange = useTellChange();
   const { fields, changed, isChanged, edit, drop } = useEdits<Partial<Profile>>(profile.value ?? {}, "profile");
+  const told = useTold();
   const saving = useAction(async () => {
-    uploading.clear();
     await siteApi.put("/user/profile", changed);
     profile.change(value => ({ ...value, ...changed }));
     drop(changed);
     await tellChange();
     return "已保存";
-  });
-  const uploading = useAction(async (file: File) => edit({ avatar: await uploadMedia(file) }));
-  return { fields, edit, saving: isChanged ? { ...saving, notice: "" } : saving, uploading };
+  }, told);
+  const uploading = useAction(async (file: File) => edit({ avatar: await uploadMedia(file) }), told);
+  return { fields, edit, saving, uploading, told: isChanged ? { ...told, notice: "" } : told };
 }
 
 interface PortraitParts {
@@ -93,11 +94,11 @@ export const SaveButton = ({ form: { saving } }: { form: ProfileForm }) => (
 );
 
 /** What came of saving, and of the picture. */
-export const ProfileOutcome = ({ form: { saving, uploading } }: { form: ProfileForm }) => (
+export const ProfileOutcome = ({ form: { told } }: { form: ProfileForm }) => (
   <>
-    <p role="status" className={saving.notice && "l-info"}>
-      {saving.notice}
+    <p role="status" className={told.notice && "l-info"}>
+      {told.notice}
     </p>
-    {(saving.failure || uploading.failure) && <Failure text={saving.failure || uploading.failure} />}
+    {told.failure && <Failure text={told.failure} />}
   </>
 );

@@ -4,9 +4,9 @@ import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { readByokConfigs } from "../controls/byok";
 import { useLanguageChoice } from "../controls/language-picker";
-import { Failure, Outcome } from "../controls/outcome";
+import { Outcome } from "../controls/outcome";
 import { Button, Choices, Tick } from "../controls/pieces";
-import { useAction } from "../controls/use-action";
+import { type Told, useAction, useTold } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { legacyUiLanguages, normalizeUiLanguage } from "../languages/languages";
@@ -22,23 +22,18 @@ const unset = Object.fromEntries(userPreferences.map(({ key, isOn }) => [key, is
 export function PreferencesPage({ user }: SettingsParts) {
   const settings = useSettings(user.id);
   const prefs = useEdits<Record<string, boolean>>({ ...unset, ...settings.value?.prefs }, "settings.prefs");
-  const fontSize = useInstant(settings, "font_size", begin);
-  const gender = useInstant(settings, "gender_pref", begin);
-  const letters = useInstant(settings, "accept_dm", begin);
-  const anonymous = useInstant(settings, "hide_anonymous", begin);
-  const failure = [fontSize, gender, letters, anonymous].map(one => one.failure).find(Boolean);
+  const told = useTold();
+  const fontSize = useInstant(settings, "font_size", told);
+  const gender = useInstant(settings, "gender_pref", told);
+  const letters = useInstant(settings, "accept_dm", told);
+  const anonymous = useInstant(settings, "hide_anonymous", told);
   const saving = useAction(async () => {
-    begin();
     const { changed } = prefs;
     await siteApi.put("/user/settings", { prefs: changed });
     settings.change(before => ({ ...before, prefs: { ...before.prefs, ...changed } as UserSettings["prefs"] }));
     prefs.drop(changed);
     return "偏好已保存";
-  });
-  /** The page tells only what came of the last press. */
-  function begin(): void {
-    for (const one of [fontSize, gender, letters, anonymous, saving]) one.clear();
-  }
+  }, told);
   return (
     <>
       <h3>偏好设置</h3>
@@ -77,13 +72,12 @@ export function PreferencesPage({ user }: SettingsParts) {
               <Tick isOn={!!anonymous.value} onChange={anonymous.choose}>
                 匿名作品控制（是否屏蔽匿名发布的作品）
               </Tick>
-              {failure && <Failure text={failure} />}
             </div>
             <div className="ui-actions">
               <ActionButton className="primary" action={saving}>
                 保存偏好
               </ActionButton>
-              <Outcome of={prefs.isChanged ? { ...saving, notice: "" } : saving} />
+              <Outcome of={prefs.isChanged ? { ...told, notice: "" } : told} />
             </div>
           </div>
         )}
@@ -93,10 +87,10 @@ export function PreferencesPage({ user }: SettingsParts) {
 }
 
 /** What is saved as soon as it is chosen. It shows at once, and goes back when it couldn't be saved. */
-function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettings>, name: Name, begin: () => void) {
+function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettings>, name: Name, told: Told) {
   const [chosen, setChosen] = useState<UserSettings[Name]>();
   const newest = useRef(chosen);
-  const { run, isBusy, failure, clear } = useAction(async () => {
+  const { run, isBusy } = useAction(async () => {
     let saved: UserSettings[Name] | undefined;
     // Whoever chooses once more meanwhile means the last one.
     while (saved !== newest.current) {
@@ -105,17 +99,14 @@ function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettin
       saved = sent;
       settings.change(all => ({ ...all, [name]: sent }));
     }
-  });
+  }, told);
   return {
     value: isBusy ? chosen : settings.value?.[name],
     choose(value: UserSettings[Name]) {
-      begin();
       newest.current = value;
       setChosen(value);
       void run();
     },
-    failure,
-    clear,
   };
 }
 

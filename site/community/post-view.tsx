@@ -10,7 +10,7 @@ import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
 import { Button, Form, TextButton } from "../controls/pieces";
 import { Time } from "../controls/time";
-import { useAction } from "../controls/use-action";
+import { useAction, useTold } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
@@ -47,31 +47,28 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
     return { ...answer, post: { ...answer.post, view_count } };
   }, id);
   const [isEditing, setEditing] = useState(false);
-  const [notice, setNotice] = useState("");
   const post = opened.value?.post;
   const shown = post ?? known;
   usePageName(shown?.title ?? "");
   const title = useFreeFocus(!!shown);
 
+  const told = useTold();
   const remove = useAction(async () => {
-    report.clear();
     if (!(await ask("确认删除该帖子？", "删除"))) return;
     await siteApi.post(`${path}/delete`, {});
     await onChanged();
     onBack();
-  });
+  }, told);
   /** A reason that couldn't be sent. */
   const unsent = useRef("");
   const report = useAction(async () => {
-    remove.clear();
-    setNotice("");
     const reason = await askText("举报原因（必填，如：内容违规/侵权/广告）", unsent.current);
     if (!reason?.trim()) return;
     unsent.current = reason;
     await siteApi.post("/reports", { target_type: "forum", target_id: id, reason, detail: "" });
     unsent.current = "";
     return "举报已提交，平台将在 24 小时内处理";
-  });
+  }, told);
 
   return (
     <article className="l-post">
@@ -93,8 +90,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
                 {user && user.id === post.author_id && user.level >= EDITING_LEVEL && !isEditing && (
                   <TextButton
                     onClick={() => {
-                      setNotice("");
-                      report.clear();
+                      told.clear();
                       setEditing(true);
                     }}
                   >
@@ -113,7 +109,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
           </div>
         </>
       )}
-      <Outcome of={{ notice: report.notice || notice, failure: remove.failure || report.failure }} />
+      <Outcome of={told} />
       <Missing of={opened} />
       {opened.isLoading && <p className="loading">加载中…</p>}
       {post && isEditing ? (
@@ -121,9 +117,10 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
           opened={opened}
           post={post}
           onDone={notice => {
-            setNotice(notice);
             setEditing(false);
-            if (notice) void onChanged();
+            if (!notice) return;
+            told.tell({ notice, failure: "" });
+            void onChanged();
           }}
         />
       ) : (

@@ -6,7 +6,7 @@ import { RequestFailure } from "../requests/site-api";
 import { ActionButton } from "./action-button";
 import { Outcome } from "./outcome";
 import { createScreen, type Later, later } from "./rendering";
-import { useAction } from "./use-action";
+import { useAction, useTold } from "./use-action";
 import { useWriting } from "./use-writing";
 
 test("a button works once at a time, and says why it failed until it is pressed again", async () => {
@@ -73,6 +73,32 @@ test("the buttons of a list share one action and one place for what came of it",
   await screen.press("船");
   await screen.after(() => done[1]?.[1].fail(new DOMException("The user aborted a request.", "AbortError")));
   expect(screen.text()).toBe("已取消灯船");
+});
+
+function Together({ works }: { works: Record<string, Promise<string>[]> }) {
+  const told = useTold();
+  const save = useAction(async () => works.存?.shift(), told);
+  const remove = useAction(async () => works.删?.shift(), told);
+  return (
+    <>
+      <Outcome of={told} />
+      <ActionButton action={save}>存</ActionButton>
+      <ActionButton action={remove}>删</ActionButton>
+    </>
+  );
+}
+
+test("actions that stand together tell what has come since one of them was last begun", async () => {
+  const screen = createScreen();
+  const [save, remove] = [later<string>(), later<string>()];
+  await screen.draw(<Together works={{ 存: [Promise.resolve("已保存"), save.promise], 删: [remove.promise] }} />);
+  await screen.press("存");
+  expect(screen.text()).toBe("已保存存删");
+  await screen.press("存");
+  await screen.press("删");
+  await screen.after(() => save.fail(new RequestFailure("不能保存。", 400)));
+  await screen.after(() => remove.come("已删除"));
+  expect(screen.text()).toBe("已删除不能保存。存删");
 });
 
 function Comment({ send }: { send(fields: { text: string; images: string[] }): Promise<unknown> }) {

@@ -16,22 +16,54 @@ export interface Action<Args extends unknown[] = []> {
   clear(): void;
 }
 
-const rest = { isBusy: false, notice: "", failure: "" };
+interface Outcome extends Pick<Action, "notice" | "failure"> {
+  /** What stands for the action. */
+  of?: object;
+}
+
+/** What actions have told since the last of them began. */
+export interface Told extends Outcome, Pick<Action, "clear"> {
+  tell(outcome: Outcome): void;
+  by(action: object): Outcome;
+}
+
+const nothing: Outcome = { notice: "", failure: "" };
+
+/** For actions that stand together: when one of them begins, what came of another doesn't matter any more. */
+export function useTold(): Told {
+  const [all, setAll] = useState<Outcome[]>([]);
+  const clear = () => setAll([]);
+  // That one must sign in has been heeded.
+  useReturn(clear);
+  return {
+    notice: all.find(one => one.notice)?.notice ?? "",
+    failure: all.find(one => one.failure)?.failure ?? "",
+    clear,
+    tell: outcome => setAll(all => [outcome, ...all]),
+    by: action => all.find(one => one.of === action) ?? nothing,
+  };
+}
 
 /**
  * What a button does. One action can serve many buttons, such as those of a list's rows: then one of them works at a time,
- * and the page tells in one place what came of it.
+ * and the page tells in one place what came of it. For several actions see `useTold`.
  */
-export function useAction<Args extends unknown[]>(task: (...args: Args) => Promise<unknown>): Action<Args> {
+export function useAction<Args extends unknown[]>(
+  task: (...args: Args) => Promise<unknown>,
+  shared?: Told,
+): Action<Args> {
   const { describe } = use(WordingContext);
   const isRunning = useRef(false);
-  const [state, setState] = useState(rest);
+  const [isBusy, setBusy] = useState(false);
+  const own = useTold();
+  const { tell, clear, by } = shared ?? own;
 
   async function run(...args: Args): Promise<void> {
     if (isRunning.current) return;
     isRunning.current = true;
     beginAction();
-    setState({ ...rest, isBusy: true });
+    setBusy(true);
+    clear();
     let notice = "";
     let failure = "";
     try {
@@ -42,12 +74,13 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
     }
     isRunning.current = false;
     // At once, since a closed button takes no focus.
-    flushSync(() => setState({ isBusy: false, notice, failure }));
+    flushSync(() => {
+      setBusy(false);
+      tell({ of: isRunning, notice, failure });
+    });
     endAction();
   }
 
-  const clear = () => setState(({ isBusy }) => ({ ...rest, isBusy }));
-  // That one must sign in has been heeded.
-  useReturn(clear);
-  return { ...state, run, clear };
+  const { notice, failure } = by(isRunning);
+  return { run, isBusy, notice, failure, clear };
 }

@@ -8,7 +8,7 @@ import { Failure } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { Button, TextButton, TextLink } from "../controls/pieces";
 import { usePart } from "../controls/store";
-import { useAction } from "../controls/use-action";
+import { useAction, useTold } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { useSession } from "../requests/session";
@@ -38,17 +38,16 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   useFreshWorks(catalogue, user?.id);
   useScrollPlace(catalogue);
 
+  const told = useTold();
   /** Makes one work at a time. The author goes on in it, unless another one was opened meanwhile. */
   const beginning = useAction(async (make: () => Promise<string>, failed = "") => {
-    removing.clear();
     const id = await make().catch(error => {
       throw new Error(failed + describeRequestError(error), { cause: error });
     });
     if (page.current) await navigate(`/studio/${id}`);
-  });
+  }, told);
 
   const removing = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
-    beginning.clear();
     const loss = here(`该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`);
     const isUnsaved = !!user && (await readLeftDrafts(user.id, id)).length > 0;
     const draft = isUnsaved ? "没有保存的本机草稿会一起删除。" : "";
@@ -60,8 +59,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
       void dropWishes(user.id, id);
     }
     await refreshWorks(catalogue);
-  });
-  const error = beginning.failure || removing.failure;
+  }, told);
 
   if (!user)
     return (
@@ -99,20 +97,13 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
           </section>
         ))}
       </div>
-      {(error || failure) && (
+      {(told.failure || failure) && (
         <div className="st-failure">
           <p className="ui-error" role="alert">
-            {error || failure}
+            {told.failure || failure}
           </p>
-          {error && (
-            <button
-              type="button"
-              aria-label="关闭提示"
-              onClick={() => {
-                beginning.clear();
-                removing.clear();
-              }}
-            >
+          {told.failure && (
+            <button type="button" aria-label="关闭提示" onClick={told.clear}>
               ✕
             </button>
           )}
