@@ -91,9 +91,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
 
   const forget = useEffectEvent(told.clear);
   // On the next day it would seem that the reader had checked in already.
-  useEffect(() => {
-    if (day) forget();
-  }, [day]);
+  useEffect(() => (day ? () => forget() : undefined), [day]);
 
   const canCheckIn = calendar?.can_today !== false;
   const { notice, failure } = told;
