@@ -8,7 +8,7 @@ beforeAll(async () => void (web = await openWeb({ width: 1440, height: 900 })));
 afterAll(() => web.close());
 
 test("whoever comes back to the worlds stands where they left", async () => {
-  const { page, visit } = web;
+  const { page, visit, site } = web;
   await visit("/");
   const planets = page.locator(".l-planet");
   const genres = page.getByRole("group", { name: "选择题材" });
@@ -41,6 +41,13 @@ test("whoever comes back to the worlds stands where they left", async () => {
   const leftForSimilar = await place();
   await similar.click();
   await expect.poll(place).toBe(0);
+  const similarPage = page.url();
+  const answer = site.hold("GET /apps/mods");
+  await page.goBack();
+  await expect.poll(() => page.url()).not.toBe(similarPage);
+  // Whoever goes on before all of it is there finds the place the next time.
+  await page.goForward();
+  answer();
   await page.goBack();
   await expect.poll(place).toBe(leftForSimilar);
   await page.goBack();

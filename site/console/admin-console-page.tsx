@@ -3,7 +3,7 @@ import type { SiteStats } from "../../contract/administration";
 import { PageTitleRow } from "../controls/page-title";
 import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
-import { listen } from "../requests/listen";
+import { usePlace } from "../controls/use-place";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { AdminContext, createAdminData, useAdmin, useCard } from "./admin-data";
@@ -40,14 +40,8 @@ export function AdminConsolePage() {
 function Console() {
   const admin = useKept("console", createAdminData);
   // Whoever comes back finds the cards as they were, and stands at the same one.
-  useLayoutEffect(() => {
-    scrollTo({ top: admin.place, behavior: "instant" });
-    const leave = listen({ scroll: () => (admin.place = scrollY) });
-    return () => {
-      leave();
-      change(admin, { info: "", error: "" });
-    };
-  }, [admin]);
+  usePlace(admin.place);
+  useLayoutEffect(() => () => change(admin, { info: "", error: "" }), [admin]);
 
   return (
     <AdminContext value={admin}>

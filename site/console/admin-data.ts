@@ -2,6 +2,7 @@ import { createContext, use, useEffect } from "react";
 import { useKept } from "../controls/reader";
 import { change, type Store } from "../controls/store";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
+import { createPlace, type Place } from "../controls/use-place";
 import { describeRequestError, RequestFailure } from "../requests/site-api";
 
 /** What the cards of the console share. What a card alone shows and changes, it keeps itself. */
@@ -10,8 +11,7 @@ export interface AdminData extends Store<{ info: string; error: string; asked?: 
   readonly cards: Set<Pick<Loaded<unknown>, "reload" | "refresh">>;
   /** What was written in answer to a question and not sent, by the question's name. */
   readonly unsent: Map<string, string>;
-  /** Where the page was scrolled to. */
-  place: number;
+  place: Place;
 }
 
 /** A text that is asked for in front of the page. The question stays until what was written has arrived. */
@@ -30,7 +30,7 @@ export const createAdminData = (): AdminData => ({
   listeners: new Set(),
   cards: new Set(),
   unsent: new Map(),
-  place: 0,
+  place: createPlace(),
 });
 
 export const AdminContext = createContext<AdminData | null>(null);

@@ -8,6 +8,7 @@ import { Button, Choices, TextLink } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
+import { createPlace, usePlace } from "../controls/use-place";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { pathOf, safeHomeReturnPath, signInPath } from "../requests/return-path";
@@ -60,7 +61,9 @@ function TitlePage({ id }: { id: string }) {
     id,
   );
   usePageName(world.value?.app.name ?? "");
-  usePlace(![world, info, comments, mods, similar].some(({ isLoading }) => isLoading));
+  // Whoever comes back from a similar world may have met this one twice.
+  const place = useKept(`world ${location.key}`, createPlace);
+  usePlace(place, ![world, info, comments, mods, similar].some(({ isLoading }) => isLoading));
 
   const reload = () => Promise.all([world, info, comments, mods, similar].map(one => one.reload()));
 
@@ -159,19 +162,6 @@ function TitlePage({ id }: { id: string }) {
       <WorldEntryDock name={app.name} quota={quota} entrance={entrance} enterButton={enterButton} />
     </main>
   );
-}
-
-/** Whoever comes back from a similar world finds the page where they left it. */
-function usePlace(isComplete: boolean): void {
-  const { key } = useLocation();
-  const places = useKept("places of worlds", () => new Map<string, number>());
-  const [left] = useState(() => places.get(key) ?? 0);
-  useLayoutEffect(() => {
-    // Whoever has gone on meanwhile isn't called back.
-    if (isComplete && scrollY === 0) scrollTo({ top: left, behavior: "instant" });
-  }, [isComplete, left]);
-  // As a layout effect it ends before the next page is there, whose height moves the window.
-  useLayoutEffect(() => () => void places.set(key, scrollY), [places, key]);
 }
 
 interface UnopenedParts {

@@ -4,6 +4,7 @@ import { isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, NewWork, WorkChange } from "../../contract/studio";
 import { FORMAT } from "../../story/package-world";
 import { change, type Store } from "../controls/store";
+import { createPlace, type Place } from "../controls/use-place";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { readJson, settingsIn } from "./work-files";
 
@@ -11,10 +12,7 @@ import { readJson, settingsIn } from "./work-files";
 export interface Catalogue extends Store<CatalogueState> {
   /** Number of the newest request for the list; the answers to older ones are dropped. */
   asked: number;
-  /** How far the page was scrolled when the author left it. */
-  scrolledTo: number;
-  /** Address of the work for which the author left it. */
-  leftFor: string;
+  place: Place;
 }
 
 interface CatalogueState {
@@ -47,8 +45,7 @@ export const PAGE_SIZE = 24;
 export const createCatalogue = (): Catalogue => ({
   listeners: new Set(),
   asked: 0,
-  scrolledTo: 0,
-  leftFor: "",
+  place: createPlace(),
   state: {
     works: [],
     isLoaded: false,

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { readText } from "../../contract/text-encoding";
@@ -9,6 +9,7 @@ import { PageTitleRow } from "../controls/page-title";
 import { Button, TextButton, TextLink } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useAction, useTold } from "../controls/use-action";
+import { usePlace } from "../controls/use-place";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { useSession } from "../requests/session";
@@ -36,7 +37,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   const page = useRef<HTMLElement>(null);
   const failure = usePart(catalogue, state => state.failure);
   useFreshWorks(catalogue, user?.id);
-  useScrollPlace(catalogue);
+  usePlace(catalogue.place);
 
   const told = useTold();
   /** Makes one work at a time. The author goes on in it, unless another one was opened meanwhile. */
@@ -168,19 +169,6 @@ function useFreshWorks(catalogue: Catalogue, userId: string | undefined): void {
     refresh();
     return followOthers(host, refresh, ({ kind }) => kind === "drafts" || kind === "books");
   }, [host, catalogue, userId]);
-}
-
-/** Whoever comes back from a work finds the page where it was, and goes on from that work. */
-function useScrollPlace(catalogue: Catalogue): void {
-  useLayoutEffect(() => {
-    scrollTo(0, catalogue.scrolledTo);
-    const link = document.querySelector<HTMLElement>(`.l-studio-work [href="${catalogue.leftFor}"]`);
-    link?.focus({ preventScroll: true });
-    return () => {
-      catalogue.scrolledTo = scrollY;
-      catalogue.leftFor = document.activeElement?.getAttribute("href") ?? "";
-    };
-  }, [catalogue]);
 }
 
 interface ImportParts {

@@ -1,10 +1,11 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
 import { PageTurner } from "../controls/page-turner";
 import { Button, ButtonLink, Form, TextButton, TextLink } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
+import { createPlace, usePlace } from "../controls/use-place";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { siteApi } from "../requests/site-api";
@@ -32,10 +33,10 @@ const WORKSHOP = "/workshop?kind=novel";
 
 function Shelves({ kind }: { kind: WorkKind }) {
   const { lang, t } = useLanguage();
-  const place = usePlace(kind);
+  const shelf = useShelf(kind);
   const title = useRef<HTMLHeadingElement>(null);
-  const [input, setInput] = useState(place.query);
-  const [{ query, page }, setWanted] = useState({ query: place.query, page: place.page });
+  const [input, setInput] = useState(shelf.query);
+  const [{ query, page }, setWanted] = useState({ query: shelf.query, page: shelf.page });
   const works = useLoaded(
     async (): Promise<Catalogue> => {
       const answer = await siteApi.get<Partial<Catalogue>>("/ip/catalog", { kind, page, q: query });
@@ -45,7 +46,8 @@ function Shelves({ kind }: { kind: WorkKind }) {
     { part: page },
   );
   const { value, isLoading, failure } = works;
-  place.keep({ query, page }, !!value);
+  Object.assign(shelf, { query, page });
+  usePlace(shelf, !!value);
 
   function search(words: string): void {
     if (words === query && page === 1) void works.reload();
@@ -166,27 +168,12 @@ function WorkCard({ item, kind }: { item: CatalogueItem; kind: WorkKind }) {
 }
 
 /** Who comes back from a work finds the shelf as it was left; any other link opens it anew. */
-function usePlace(kind: WorkKind) {
+function useShelf(kind: WorkKind) {
   const { state } = useLocation() as { state: { isReturn?: boolean } | null };
   const isBack = useNavigationType() === "POP" || !!state?.isReturn;
-  const kept = useKept(`shelf ${kind}`, () => ({ query: "", page: 1, top: 0 }));
-  const [begun] = useState(() => (isBack ? { ...kept } : { query: "", page: 1, top: 0 }));
-  const [isThere, setThere] = useState(false);
-  useLayoutEffect(() => {
-    if (isThere && begun.top > 0) scrollTo({ top: begun.top });
-  }, [isThere, begun]);
-  useLayoutEffect(
-    () => () => {
-      kept.top = scrollY;
-    },
-    [kept],
-  );
-  return {
-    ...begun,
-    /** Told with each picture of the page. */
-    keep(now: { query: string; page: number }, hasArrived: boolean) {
-      Object.assign(kept, now);
-      if (hasArrived && !isThere) setThere(true);
-    },
-  };
+  const kept = useKept(`shelf ${kind}`, createShelf);
+  const [shelf] = useState(() => (isBack ? kept : Object.assign(kept, createShelf())));
+  return shelf;
 }
+
+const createShelf = () => ({ ...createPlace(), query: "", page: 1 });

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from "react";
+import { useState } from "react";
 import type { CreativeWork, WorkSources } from "../../contract/works";
 import { Arriving } from "../controls/arriving";
 import { CosmicIcon } from "../controls/cosmic-icon";
@@ -6,6 +6,7 @@ import { Button, TextButton, TextLink, Tick } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useFinding } from "../controls/use-finding";
 import type { Loaded } from "../controls/use-loaded";
+import { createPlace, type Place, usePlace } from "../controls/use-place";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
@@ -18,16 +19,12 @@ import { WorkPicture } from "../works/work-picture";
 import { WorkStatusBadge } from "../works/work-pieces";
 
 /** How the page was left for a novel. */
-export interface HomePlace {
+export interface HomePlace extends Place {
   search: string;
   isUnfolded: boolean;
-  /** In pixels. */
-  top: number;
-  /** The id of what had the focus. */
-  focus: string;
 }
 
-export const createHomePlace = (): HomePlace => ({ search: "", isUnfolded: false, top: 0, focus: "" });
+export const createHomePlace = (): HomePlace => ({ ...createPlace(), search: "", isUnfolded: false });
 
 interface Props {
   place: HomePlace;
@@ -49,7 +46,7 @@ export function WorkshopHome({ place, works, token = "", busy, onCreate, onOpen,
   const { user } = useSession();
   const [search, setSearch] = useState(place.search);
   place.search = search;
-  useReturnTo(place);
+  usePlace(place);
   const finding = useFinding(search, setSearch);
   const searched = search.toLowerCase();
   const isFound = ({ title, summary }: CreativeWork) => `${title} ${summary}`.toLowerCase().includes(searched);
@@ -119,18 +116,6 @@ export function WorkshopHome({ place, works, token = "", busy, onCreate, onOpen,
       </details>
     </div>
   );
-}
-
-/** Whoever comes back from a novel goes on from there. */
-function useReturnTo(place: HomePlace): void {
-  useLayoutEffect(() => {
-    document.getElementById(place.focus)?.focus({ preventScroll: true });
-    if (place.top > 0) scrollTo({ top: place.top, behavior: "instant" });
-    return () => {
-      place.top = scrollY;
-      place.focus = document.activeElement?.id ?? "";
-    };
-  }, [place]);
 }
 
 const NothingFound = ({ isSearched }: { isSearched: boolean }) => (
