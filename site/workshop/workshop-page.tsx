@@ -146,7 +146,11 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
 
   async function open(making: Promise<{ work: CreativeWork }>): Promise<CreativeWork | undefined> {
     const created = await openNew(editor, making);
-    if (created) void navigate(addressOf(created.id), { replace: true });
+    if (created) {
+      // It would be missing among what was found.
+      home.search = "";
+      void navigate(addressOf(created.id), { replace: true });
+    }
     return created;
   }
 
