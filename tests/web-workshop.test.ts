@@ -225,10 +225,13 @@ test("an open or ticked chapter stays the one that is meant, wherever others are
   await page.getByRole("checkbox", { name: "对岸" }).check();
   const { version, content, title } = await novel.stored();
   const chapters = [{ title: "码头", text: "" }, ...(content.chapters ?? [])];
+  await bodyOf(page).focus();
   await author.put(`/ip/works/${novel.id}`, { version, title, content: { ...content, chapters } });
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await expect.poll(() => page.locator(".lpb-rows li").count()).toBe(3);
-  expect(await textOf(page)).toBe("雾");
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("起");
+  expect(await textOf(page)).toBe("雾起");
   expect(await ticked.textContent()).toContain("03对岸");
 
   await page.getByRole("button", { name: "项目与发布" }).click();

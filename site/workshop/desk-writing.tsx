@@ -148,7 +148,7 @@ function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Cha
 }
 
 /** Where an author was in a chapter when something else was shown. */
-const places = new WeakMap<Chapter, { tops: number[]; caret: number }>();
+const places = new WeakMap<Chapter, { tops: number[]; caret: number; isWriting: boolean }>();
 
 /** Whoever comes back to a chapter goes on there. */
 function usePlace(row: Chapter): RefObject<HTMLDivElement | null> {
@@ -162,11 +162,13 @@ function usePlace(row: Chapter): RefObject<HTMLDivElement | null> {
     const last = places.get(rowNow());
     if (last) {
       text.setSelectionRange(last.caret, last.caret);
+      // The chapter has moved under their hands.
+      if (last.isWriting && document.activeElement === document.body) text.focus({ preventScroll: true });
       for (const [at, top] of last.tops.entries()) scrollers[at]?.scrollTo({ top, behavior: "instant" });
     }
     return () => {
       const tops = scrollers.map(({ scrollTop }) => scrollTop);
-      places.set(rowNow(), { tops, caret: text.selectionStart });
+      places.set(rowNow(), { tops, caret: text.selectionStart, isWriting: document.activeElement === text });
     };
   }, []);
   return page;
