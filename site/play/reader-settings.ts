@@ -26,7 +26,12 @@ export function useSettings(book: string): ReaderPreferences {
   const { value, error } = useSyncExternalStore(store.subscribe, store.read);
   useEffect(() => {
     void store.load();
-    return listen({ focus: store.load, storage: store.load, pagehide: store.sendAll });
+    return listen({
+      focus: store.load,
+      // The other windows keep much more there, some with every letter.
+      storage: ({ key }) => key?.startsWith(KEPT) && store.load(),
+      pagehide: store.sendAll,
+    });
   }, [store]);
   return { value, error, change: store.change, whenKept: store.whenKept };
 }
@@ -104,11 +109,13 @@ export function createStore(book: string, { readerSettings }: Host, reader?: str
   };
 }
 
+const KEPT = "ltxy:play:appearance:1:";
+
 /** In an ordinary browser each world has a record in the page's own storage, apart for each reader who signs in there. */
 const keepHere =
   (reader?: string): NonNullable<Host["readerSettings"]> =>
   async (book, change) => {
-    const key = `ltxy:play:appearance:1:${book}${reader ? `:${reader}` : ""}`;
+    const key = `${KEPT}${book}${reader ? `:${reader}` : ""}`;
     const settings = readReaderSettings(JSON.parse(recall(key) ?? "{}"));
     if (!change) return settings;
     const next = changed(settings, change);
