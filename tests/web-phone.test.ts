@@ -112,3 +112,17 @@ test("on a phone that lies on its side nothing to press lies under its camera", 
   const link = page.getByRole("link", { name: "签到" });
   await expect.poll(async () => (await link.boundingBox())?.x).toBeGreaterThanOrEqual(59);
 });
+
+test("whoever comes back from a work stands at the shelf where they left it", async () => {
+  const { page, visit } = web;
+  await visit("/stories");
+  const work = page.locator(".lip-card").last();
+  await work.scrollIntoViewIfNeeded();
+  const place = () => page.evaluate(() => Math.round(scrollY));
+  const left = await place();
+  expect(left).toBeGreaterThan(1000);
+  await work.tap();
+  await page.locator(".lip-back").waitFor();
+  await page.goBack();
+  await expect.poll(place).toBe(left);
+});

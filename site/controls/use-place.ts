@@ -1,10 +1,11 @@
 import { useLayoutEffect, useRef } from "react";
+import { listen } from "../requests/listen";
 
 /** How a page was left. */
 export interface Place {
   /** In pixels. */
   top: number;
-  /** The id of what had the focus. */
+  /** What had the focus: its id, or where it leads. */
   focus: string;
 }
 
@@ -13,22 +14,31 @@ export const createPlace = (): Place => ({ top: 0, focus: "" });
 /** Whoever comes back to a page goes on where they left it, as soon as everything on it is there. */
 export function usePlace(place: Place, isComplete = true): void {
   const isAwaited = useRef(true);
-  useLayoutEffect(() => void scrollTo({ top: 0, behavior: "instant" }), []);
   useLayoutEffect(() => {
-    if (!isAwaited.current || !isComplete) return;
-    isAwaited.current = false;
-    // Whoever has gone on meanwhile isn't called back.
-    if (scrollY > 0) return;
-    scrollTo({ top: place.top, behavior: "instant" });
-    document.getElementById(place.focus)?.focus({ preventScroll: true });
+    if (!isAwaited.current) return undefined;
+    isAwaited.current = !isComplete && place.top > 0;
+    if (isComplete) {
+      scrollTo({ top: place.top, behavior: "instant" });
+      find(place.focus)?.focus({ preventScroll: true });
+    }
+    if (!isAwaited.current) return undefined;
+    // Whoever goes on meanwhile isn't called back. The browser moves the page, too, so its place doesn't tell.
+    const goOn = () => {
+      isAwaited.current = false;
+    };
+    return listen({ wheel: goOn, touchmove: goOn, pointerdown: goOn, keydown: goOn });
   }, [place, isComplete]);
   // As a layout effect it ends before the next page is there, whose height moves the window.
   useLayoutEffect(
     () => () => {
       // Whoever leaves before they stand there again means the same place the next time.
-      if (isAwaited.current && scrollY === 0) return;
-      Object.assign(place, { top: scrollY, focus: document.activeElement?.id ?? "" });
+      if (!isAwaited.current) Object.assign(place, { top: scrollY, focus: nameOf(document.activeElement) });
     },
     [place],
   );
 }
+
+const nameOf = (one: Element | null): string => one?.id || one?.getAttribute("href") || "";
+
+const find = (name: string): HTMLElement | null =>
+  document.getElementById(name) ?? document.querySelector(`main a[href="${CSS.escape(name)}"]`);

@@ -125,14 +125,12 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: 
   const isBound = status !== "draft";
   return (
     <article className="app-card l-studio-work" data-status={status} style={worldStyleVars(work)}>
-      <Link id={`cover-${id}`} className={`cover ${isBound ? "wr-bound" : ""}`} to={address} aria-label={`编辑${name}`}>
+      <Link className={`cover ${isBound ? "wr-bound" : ""}`} to={address} aria-label={`编辑${name}`}>
         <WorldCover app={work} />
         {isBound && <i />}
       </Link>
       <h3 translate="no">
-        <Link id={`work-${id}`} to={address}>
-          {name}
-        </Link>
+        <Link to={address}>{name}</Link>
       </h3>
       {shelf_title && shelf_title !== name && (
         <p>
