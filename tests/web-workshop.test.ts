@@ -459,6 +459,19 @@ test("what was written in the place of a chapter comes again after it was taken 
   await goal.focus();
   await page.keyboard.press("Control+z");
   expect([await goal.inputValue(), await textOf(page)]).toEqual(["", "灯亮了。船来了。"]);
+
+  // The next chapter takes the place of a deleted one, but none of its words.
+  await page.getByRole("button", { name: "添加章节" }).click();
+  await page.getByRole("button", { name: "添加章节" }).click();
+  await page.getByRole("button", { name: "前移" }).click();
+  await write(page, "雾");
+  await page.keyboard.press("Backspace");
+  await page.getByRole("button", { name: "删除", exact: true }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+  await expect.poll(() => page.locator(".lpb-rows li").count()).toBe(2);
+  await bodyOf(page).focus();
+  await page.keyboard.press("Control+z");
+  expect(await textOf(page)).toBe("");
 });
 
 test("paragraphs from a word processor stay paragraphs for readers, and verses stay verses", async () => {

@@ -15,7 +15,7 @@ interface RowParts {
 
 /** What the open chapter is about, beside whatever the stage shows. */
 export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts) {
-  const { row, current, brief, locked } = chapters;
+  const { row, rows, current, brief, locked } = chapters;
   if (!row) return null;
   return (
     <>
@@ -25,7 +25,7 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
       </p>
       {hasText && (
         <ManuscriptText
-          key={current}
+          key={`${current} of ${rows.length}`}
           className="ui-sheet book"
           style={{ "--rows": 10 } as CSSProperties}
           dir="auto"

@@ -73,10 +73,10 @@ interface WritingParts {
 }
 
 export function WritingView(parts: WritingParts) {
-  const { row, current, locked, addRow } = parts.chapters;
+  const { row, rows, current, locked, addRow } = parts.chapters;
   const { dir } = useLanguage();
-  // Another chapter has a pen that knows nothing of the last one.
-  if (row) return <Sheet key={current} {...parts} row={row} />;
+  // Another chapter has a pen that knows nothing of the last one, also where it has taken the place of a deleted one.
+  if (row) return <Sheet key={`${current} of ${rows.length}`} {...parts} row={row} />;
   return (
     <div className="lpb-page wr-empty" dir={dir}>
       <Button className="primary" disabled={locked} onClick={addRow}>

@@ -85,7 +85,7 @@ export function WorkPartsEditor({
           </IpField>
           <IpField label={t("ip.field.body")}>
             <ManuscriptText
-              key={index}
+              key={`${index} of ${rows.length}`}
               className="ui-sheet book"
               rows={14}
               {...written}
