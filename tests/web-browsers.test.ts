@@ -171,3 +171,24 @@ test("a conversation stays at its end where the browser holds no lines and those
   });
   expect(moved).toBeCloseTo(0, 0);
 });
+
+test("an author comes back to where they were in a chapter where fields grow by hand", async () => {
+  const author = await web.another(true);
+  await author.page.addInitScript(takeAway);
+  await author.page.addInitScript(() => {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync("* { field-sizing: fixed !important }");
+    document.adoptedStyleSheets.push(sheet);
+  });
+  const chapters = [{ title: "渡口", text: "雾。\n".repeat(300) }, { title: "对岸" }];
+  const novel = { kind: "novel", title: "青溪渡", content: { chapters }, rights_confirmed: true };
+  const { work } = await (await web.site.signIn("reader@example.com")).post<{ work: { id: string } }>(
+    "/ip/workshop",
+    novel,
+  );
+  await author.visit(`/workshop?kind=novel&work=${work.id}`, "reader@example.com");
+  const page = author.page.locator(".lpb-writing");
+  await page.evaluate(page => page.scrollTo(0, 2000));
+  for (const name of ["对岸", "渡口"]) await author.page.locator(".lpb-rows").getByText(name).click();
+  expect(await page.evaluate(page => page.scrollTop)).toBe(2000);
+});

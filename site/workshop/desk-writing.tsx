@@ -164,7 +164,10 @@ function usePlace(row: Chapter): RefObject<HTMLDivElement | null> {
       text.setSelectionRange(last.caret, last.caret);
       // The chapter has moved under their hands.
       if (last.isWriting && document.activeElement === document.body) text.focus({ preventScroll: true });
-      for (const [at, top] of last.tops.entries()) scrollers[at]?.scrollTo({ top, behavior: "instant" });
+      // In Safari the text only grows to its height once it is in the page.
+      queueMicrotask(() => {
+        for (const [at, top] of last.tops.entries()) scrollers[at]?.scrollTo({ top, behavior: "instant" });
+      });
     }
     return () => {
       const tops = scrollers.map(({ scrollTop }) => scrollTop);
