@@ -413,17 +413,24 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
   } else if (name === "prompt") await ctx.save(draft, "prompt");
 }
 
+/** A flow's goal that was written over, by its draft. */
+const replaced = new WeakMap<TaskDraft, TaskDraft>();
+
 /** What is typed is part of the draft at once, and is written when the writer pauses: nobody may come to leave the field. */
 export function typeInField(page: OfficePage, { name, value }: HTMLInputElement, { data }: InputEvent): void {
   if (name !== "prompt") return;
   const { ctx, ui } = page;
   const target = page.draft();
+  const before = { ...target };
   target.prompt = value;
-  // Whoever writes another goal in place of a flow's isn't helped by what was taught for that.
-  if (target.flowId && value === (data ?? "")) {
+  // Whoever writes another goal in place of a flow's isn't helped by what was taught for that, until they take it back.
+  if (before.flowId && value === (data ?? "")) {
+    replaced.set(target, before);
     delete target.flowId;
-    page.render();
   }
+  const own = replaced.get(target);
+  if (value === own?.prompt) target.flowId ??= own.flowId;
+  if (target.flowId !== before.flowId) page.render();
   clearTimeout(ui.typing);
   // The save queue tells the user of a failure.
   ui.typing = setTimeout(() => void ctx.save(target, "prompt", "flowId").catch(() => {}), TYPING_MS);

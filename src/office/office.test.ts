@@ -168,6 +168,9 @@ test("what a flow has taught isn't done for another goal in place of its own", a
   expect(draft.flowId).toBe("tide");
   await type("写", "写");
   expect(draft.flowId).toBeUndefined();
+  // A step back takes that back too.
+  await type("根据 {{材料}} 整理周报，先列风险", null);
+  expect(draft.flowId).toBe("tide");
   begin();
   await click("[data-act=template]");
   await submit();
