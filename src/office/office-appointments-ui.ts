@@ -80,15 +80,16 @@ export function hireActs(page: OfficePage): Acts {
         ${textField(goalField, "本次任务", { required: true, max: 6000, rows: 4, face: "hand", value: draft().prompt })}
         ${
           sources.length > 0 &&
-          html`<fieldset class="of-scope"><legend>附加这次任务的材料</legend>${sources.map(({ name }, at) => tick("source", userText(name), false, at))}</fieldset>`
+          html`<fieldset class="of-scope"><legend>附加这次任务的材料</legend>${sources.map(({ name, key }, at) => tick("source", userText(name), false, key ?? at))}</fieldset>`
         }
         ${textField(noteField, "本次临时材料（可选）", { max: 120_000, rows: 3, face: "book", placeholder: "粘贴本次会议记录" })}
         <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
       </div>`;
       const box = popup(html`委派给 ${userText(cardName(bond))}`, body, "派发任务", async form => {
         // Each by itself: what it cites of the others has another place in the post's task, or none.
-        const chosen = entries(form, "source").flatMap(at =>
-          citedAnew(sources, sources.slice(Number(at), Number(at) + 1)),
+        const ticked = entries(form, "source");
+        const chosen = sources.flatMap((source, at) =>
+          ticked.includes(source.key ?? `${at}`) ? citedAnew(sources, [source]) : [],
         );
         const extraSources = await readAgain(ask, post.workspaceId, chosen);
         const note = trimmedEntry(form, noteField);
