@@ -595,11 +595,15 @@ test("a goal that had to wait for its post is there again once that has been see
   const sources = [{ file: true as const, name: "潮位.csv", path: "潮位.csv" }];
   const post = { bondId: "wen", workspaceId: "", name: "记录", role: "记", preference: "", connectionId: "" };
   fixture.store.appointments = [{ id: "post", revision: 1, plugins: [], sources, ...post }];
+  const draft = fixture.store.drafts?._ as TaskDraft;
+  draft.sources = [source("材料 1", "会议", { key: "a" })];
   await fixture.ctx.save();
   area.office(fixture.ctx);
   await click("[data-act=assign-hire]");
   const goal = () => find<HTMLTextAreaElement>("dialog textarea");
+  const isChosen = () => find<HTMLInputElement>("dialog [name=source]").checked;
   goal().value = "整理会议";
+  find<HTMLInputElement>("dialog [name=source]").click();
   await submit();
   expect(find("dialog .dlg-alert").textContent).toBe("请在岗位设置中重新选择已备份的项目文件。");
   await click("dialog [data-close]");
@@ -607,7 +611,12 @@ test("a goal that had to wait for its post is there again once that has been see
   find<HTMLInputElement>("dialog [name=grant]").click();
   await submit();
   await click("[data-act=assign-hire]");
-  expect(goal().value).toBe("整理会议");
+  expect([goal().value, isChosen()]).toEqual(["整理会议", true]);
+  await click("dialog [data-close]");
+  // Another material of the same name was chosen by nobody.
+  draft.sources = [source("材料 1", "病历", { key: "b" })];
+  await click("[data-act=assign-hire]");
+  expect([goal().value, isChosen()]).toEqual(["整理会议", false]);
   await click("dialog [data-close]");
 });
 
@@ -655,11 +664,21 @@ test("what a schedule has made can be opened where its runs are listed", async (
 test("a companion's task is shown to nobody else", async () => {
   const { ctx, store } = fixture;
   area.connectOffice(ctx);
-  store.tasks = [Object.assign(task({ workspaceId: "w" }), { companionBondId: "wen" })];
+  const tasksIn = (workspaceId: string) => Array.from({ length: 8 }, () => task({ workspaceId }));
+  store.tasks = [
+    Object.assign(task({ workspaceId: "w" }), { companionBondId: "wen" }),
+    ...tasksIn("w"),
+    ...tasksIn(""),
+  ];
   store.spaces = [{ id: "w", name: "海塘", path: "/海塘" }];
   await ctx.save();
+  area.office(ctx);
+  await click("[data-act=tasks-next]");
   const id = store.tasks[0]?.id ?? "";
   expect(() => ctx.companionOffice?.viewTask("other", id)).toThrow("找不到这位助手派发的任务。");
   void ctx.companionOffice?.viewTask("wen", id);
   expect([store.workspaceId, find(".of-title").textContent]).toEqual(["w", "写周报"]);
+  // Back in its project, the list isn't paged as that of the one before.
+  await click("[data-act=back]");
+  expect(find(".of-task").dataset.id).toBe(id);
 });

@@ -91,6 +91,7 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
       const store = officeStore(ctx.db);
       const task = store.tasks.find(({ id, companionBondId }) => id === taskId && companionBondId === bondId);
       if (!task) throw new Error("找不到这位助手派发的任务。");
+      if (store.workspaceId !== task.workspaceId) ui.tasks.page = ui.files.page = ui.top = 0;
       store.workspaceId = task.workspaceId;
       // The save queue tells the user of a failure.
       ctx.save(store, "workspaceId").catch(() => {});
