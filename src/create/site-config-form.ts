@@ -255,32 +255,29 @@ export function findSiteRow(book: Book, path: string): Fields | undefined {
 /** By what the page knows a row, wherever it stands in its list. */
 const markOf = keptBeside((_row: Fields) => ({ key: crypto.randomUUID() }));
 
+/** By what a row is found again in another window's book, the surest sign first. */
+const signs: ((one: Fields, row: Fields) => boolean)[] = [
+  isSameTree,
+  (one, row) => headingOf(one) !== "" && headingOf(one) === headingOf(row),
+  // One of its settings is another, such as its name. What is being written in a row isn't for a new one in its place.
+  (one, row) => Object.keys({ ...one, ...row }).filter(name => !isSameTree(one[name], row[name])).length === 1,
+];
+
 /** In a book that takes another's place, each row is known as the one that it was there: an author may be writing in it. */
 export function followRows(before: Book, book: Book): void {
   for (const group of Object.keys(groups)) {
-    const old = rowsOf(configOf(before), group);
-    const listed = rowsOf(configOf(book), group);
-    const waiting = new Set(old);
-    const strange = new Set(listed.filter(row => !waiting.delete(row)));
-    const follow = (find: (row: Fields) => Fields | undefined) => {
+    const waiting = new Set(rowsOf(configOf(before), group));
+    const strange = new Set(rowsOf(configOf(book), group));
+    for (const isKnown of signs)
       for (const row of strange) {
-        const known = find(row);
+        const known = [...waiting].find(one => isKnown(one, row));
         if (!known) continue;
         markOf(row).key = markOf(known).key;
         waiting.delete(known);
         strange.delete(row);
       }
-    };
-    follow(row => [...waiting].find(one => isSameTree(one, row)));
-    follow(row => [...waiting].find(one => headingOf(one) && headingOf(one) === headingOf(row)));
-    // A new row may stand where another one was: what is being written there isn't for it.
-    follow(row => [old[listed.indexOf(row)]].find(one => one && waiting.has(one) && isNearly(one, row)));
   }
 }
-
-/** One of its settings is another, such as its name. */
-const isNearly = (one: Fields, row: Fields): boolean =>
-  Object.keys({ ...one, ...row }).filter(name => !isSameTree(one[name], row[name])).length === 1;
 
 /** Where a field's row stands in the book that has taken the place of the one it was drawn from; nowhere once it has gone. */
 export function followPath(before: Book, book: Book, path: string): string | undefined {
