@@ -153,14 +153,21 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
     drawGrants();
   };
   drawGrants();
-  /** The texts that were added here. As a field they are kept with all that is written in the form. */
+  /** The texts that were added here and are ticked. As a field they are kept with all that is written in the form. */
   const notes = box.querySelector("[name=notes]") as HTMLInputElement;
-  const addedNotes = (): PostSource[] => JSON.parse(notes.value || "[]");
-  notes.addEventListener("change", () => addedNotes().forEach(add));
+  notes.addEventListener("change", () => (JSON.parse(notes.value) as PostSource[]).forEach(add));
+  const keepNotes = () => {
+    const added = grants.filter(({ source, isTicked }) => isTicked && !source.file && !prior?.sources.includes(source));
+    notes.value = added.length > 0 ? JSON.stringify(added.map(({ source }) => source)) : "";
+    notes.dispatchEvent(new Event("input", { bubbles: true }));
+  };
   box.addEventListener("change", ({ target }) => {
     const { name, value, checked } = target as HTMLInputElement;
     const grant = name === "grant" && grants[Number(value)];
-    if (grant) grant.isTicked = checked;
+    if (grant) {
+      grant.isTicked = checked;
+      keepNotes();
+    }
     if (name !== "workspace") return;
     // Each project has its own form. What was written in a new one goes along into another new one.
     (target as HTMLSelectElement).value = workspaceId;
@@ -181,8 +188,7 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
         const [name, text] = [trimmedEntry(form, "name"), trimmedEntry(form, "text")];
         if (!name || !text) throw new Error("请填写资料名称和正文。");
         add({ name, text });
-        notes.value = JSON.stringify([...addedNotes(), { name, text }]);
-        notes.dispatchEvent(new Event("input", { bubbles: true }));
+        keepNotes();
       });
       keepEntries(ctx, note, (prior ?? bond).id);
     },

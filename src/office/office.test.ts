@@ -455,6 +455,12 @@ test("a text that was added to a post's form outlives the window, until the post
   find<HTMLInputElement>("dialog:last-of-type [name=text]").value = "周一闻舟";
   await submit();
   expect(JSON.stringify((disk as Library).settings)).toContain("周一闻舟");
+  await click("[data-act=add-note]");
+  find<HTMLInputElement>("dialog:last-of-type [name=name]").value = "工资表";
+  find<HTMLInputElement>("dialog:last-of-type [name=text]").value = "闻舟 9 千";
+  await submit();
+  // What its writer has thought better of is granted to nobody.
+  find<HTMLInputElement>("dialog [name=grant][value='1']").click();
   find<HTMLDialogElement>("dialog:last-of-type").close();
   await settled();
   await hire();
