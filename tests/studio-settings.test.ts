@@ -144,8 +144,9 @@ inEachHome({ books: [book] }, home => {
     await page.reload();
     await button("其他设置").click();
     await expect.poll(() => page.inputValue("#banned_words")).toBe("跳过\n作弊");
-    // A letter that was typed by mistake takes no file away.
+    // A letter that was typed by mistake takes no file away, nor does a look into another window before it is deleted.
     await page.locator("#bg_image").pressSequentially("h");
+    for (const type of ["focusout", "focusin"]) await page.dispatchEvent("#bg_image", type);
     await page.press("#bg_image", "Backspace");
     expect(await page.getAttribute("#bg_image", "placeholder")).toBe("已使用上传的文件");
     await home.leave(page);

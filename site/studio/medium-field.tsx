@@ -6,6 +6,7 @@ import { TextButton } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { useEditor } from "./editor-context";
+import { hasLeft } from "./fields";
 import { takeFile } from "./work-media";
 
 interface AddressParts extends Omit<ComponentProps<"input">, "value" | "onChange"> {
@@ -28,10 +29,13 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
       {...attributes}
       placeholder={isFile ? "已使用上传的文件" : placeholder}
       value={isFile ? "" : value}
-      onFocus={() => {
-        covered.current = isFile ? value : "";
+      onChange={event => {
+        if (isFile) covered.current = value;
+        onChange(event.target.value || covered.current);
       }}
-      onChange={event => onChange(event.target.value || covered.current)}
+      onBlur={event => {
+        if (hasLeft(event)) covered.current = "";
+      }}
     />
   );
 };
