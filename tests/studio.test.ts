@@ -338,6 +338,15 @@ inEachHome({ books: [book] }, home => {
       await page.keyboard.press("Enter");
     };
     await button("➿ 单向辅助").click();
+    // What is begun is gone on with behind it.
+    for (const words of ["写短", "一点"]) {
+      await button("🤖 帮填").first().click();
+      await page.getByRole("textbox", { name: "消息", exact: true }).waitFor();
+      await page.keyboard.type(words);
+      if (words === "一点")
+        expect(await page.getByRole("textbox", { name: "消息", exact: true }).inputValue()).toBe("写短一点");
+      await page.keyboard.press("Escape");
+    }
     models.reply({ fault: "hang" });
     const asked = models.requests.length;
     await talk();

@@ -18,8 +18,11 @@ const MOST_LETTERS = 3000;
 export function TalkInput({ text, onText, placeholder, isBusy, onSend, children }: Props) {
   const canSend = !isBusy && !!text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
-  // A conversation begins with the author.
-  useEffect(() => field.current?.focus(), []);
+  // A conversation begins with the author, who goes on behind what they had written last.
+  useEffect(() => {
+    field.current?.focus();
+    field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
+  }, []);
   return (
     <div className="st-say">
       <textarea
