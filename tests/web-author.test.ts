@@ -82,6 +82,25 @@ test("a world goes from its author's desk to other readers, and none of its word
   expect(await caught(desk)).toEqual([]);
 });
 
+test("a tab that is closed from another one asks before a keyword goes that waits to be confirmed", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/studio", "reader@example.com");
+  await page.getByRole("button", { name: /^简易创作/ }).click();
+  await page.getByRole("button", { name: "世界书设置" }).click();
+  await page.getByRole("button", { name: "＋ 新增" }).click();
+  await page.getByRole("button", { name: "保存", exact: true }).click();
+  await page.getByText("已保存 ✓").waitFor();
+  await page.getByLabel("触发关键词").pressSequentially("墨");
+  const session = await page.context().newCDPSession(page);
+  await session.send("Emulation.setFocusEmulationEnabled", { enabled: false });
+  await page.context().newPage();
+  await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(false);
+  const asked = page.waitForEvent("dialog");
+  await page.close({ runBeforeUnload: true });
+  await (await asked).dismiss();
+  expect(await page.getByRole("button", { name: "移除 墨" }).count()).toBe(1);
+});
+
 test("a world goes home to the bookshelf with its cover and its author", async () => {
   const author = await web.site.signIn("reader@example.com");
   const { text } = await author.get<WorldPackage>("/my/apps/yesterday-radio/world-package");

@@ -189,8 +189,10 @@ function useDraftKeeping(editor: WorkEditor): void {
     // The host asks before it closes a window whose page objects.
     const leave = listen({
       beforeunload(event) {
-        // Some fields hand over their words when they are left.
-        (document.activeElement as HTMLElement | null)?.blur();
+        // Some fields hand over their words when they are left. Behind another window they aren't told.
+        const field = document.activeElement as HTMLElement | null;
+        field?.blur();
+        if (!document.hasFocus()) field?.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
         void rememberDraft(editor);
         if (hasChanges(editor.state)) event.preventDefault();
       },
