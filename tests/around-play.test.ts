@@ -152,8 +152,10 @@ inEachHome({ books: [book], saves }, home => {
     await press("生成场景图");
     // It would be paid for and lost.
     await home.stay(page);
-    // Nor is it paid for twice by somebody who has read on meanwhile.
+    // Nor is it paid for twice by somebody who has read on meanwhile, and whose page has drawn the reply anew.
     await press("关闭");
+    await page.getByTitle("修改这条回复").last().click();
+    await press("取消");
     await reply.getByRole("button", { name: "图片" }).click();
     await page.getByText("正在生成这一幕的插画…").waitFor();
     paint();

@@ -12,6 +12,7 @@ import { Dialog } from "../controls/dialog";
 import { downloadMedium } from "../controls/download";
 import { FileButton } from "../controls/file-button";
 import { Button, TextButton } from "../controls/pieces";
+import { useKept } from "../controls/reader";
 import { change, type Store, usePart } from "../controls/store";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -82,20 +83,25 @@ interface MediaWork extends Action<[working: string, task: () => Promise<string>
   working: string;
 }
 
-/** It goes on while the panel is closed, and is seen there again: what is made a second time is paid for a second time. */
-export function useMediaWork(): MediaWork {
-  const [working, setWorking] = useState("");
+/**
+ * It goes on while the panel is closed or the reply far from what is being read, and is seen there again under its name: what
+ * is made a second time is paid for a second time.
+ */
+export function useMediaWork(name: string): MediaWork {
+  const store = useKept(name, () => ({ state: { working: "" }, listeners: new Set<() => void>() }));
+  const working = usePart(store, state => state.working);
   const action = useAction(async (working: string, task: () => Promise<string>) => {
-    setWorking(working);
+    change(store, { working });
     // A picture is paid for even when its window closes, so the host asks first.
     const end = listen({ beforeunload: event => event.preventDefault() });
     try {
       return await task();
     } finally {
       end();
+      change(store, { working: "" });
     }
   });
-  return { ...action, working };
+  return { ...action, working, isBusy: !!working };
 }
 
 /** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */

@@ -18,7 +18,10 @@ import {
 /** The two tools under a reply that open its pictures and its sounds. */
 export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "spoken" | "work" | "onClose">) {
   const [kind, setKind] = useState<ReplyMedia["kind"] | null>(null);
-  const works = { image: useMediaWork(), audio: useMediaWork() };
+  const works = {
+    image: useMediaWork(`painting of ${props.row.id}`),
+    audio: useMediaWork(`reading of ${props.row.id}`),
+  };
   function close(): void {
     // What comes of the rest is said when it is opened again.
     if (kind) works[kind].clear();
