@@ -17,6 +17,9 @@ function Memory() {
       <button type="button" onClick={() => change({ summary: "信拆了。" })}>
         写
       </button>
+      <button type="button" onClick={() => change({ summary: "信来了。" })}>
+        退
+      </button>
       <button type="button" onClick={() => change({ summary: "长".repeat(8001) })}>
         长
       </button>
@@ -46,6 +49,15 @@ test("what the reader has changed in a memory goes on with the story, and gives 
   const shown = () => document.querySelector("output")?.textContent;
   await screen.draw(<Memory />);
   await vi.waitFor(() => expect(shown()).toBe("信来了。1"));
+
+  // What is as it was gives way to what is noted next.
+  await screen.press("写");
+  await screen.press("退");
+  tellMore("信来了。风停了。");
+  await screen.after(() => dispatchEvent(new Event("focus")));
+  expect(shown()).toBe("信来了。风停了。1");
+  tellMore("信来了。");
+  await screen.after(() => dispatchEvent(new Event("focus")));
 
   await screen.press("关");
   tellMore("信来了。天亮了。");

@@ -24,8 +24,6 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
   const stored = useLoaded(read, conversation || null, wishes);
   const [edit, setEdit] = useState<Edit | null>(null);
   const { value } = stored;
-  // What was typed back to how it was is no loss.
-  const isEdited = !!edit && !isSameTree({ ...edit.before, ...edit.fields }, edit.before);
 
   const saving = useAction(async () => {
     if (!value) return;
@@ -43,7 +41,7 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
   const reading = useAction(async () => {
     const now = await read();
     const follow = (edit: Edit | null) => edit && followed(edit, now);
-    if (isEdited && !follow(edit) && !(await ask(UNSAVED, "舍弃修改"))) return;
+    if (edit && !follow(edit) && !(await ask(UNSAVED, "舍弃修改"))) return;
     setEdit(follow);
     saving.clear();
     await stored.reload();
@@ -51,12 +49,15 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
 
   return {
     memory: value && { ...value, ...edit?.fields },
-    isEdited,
+    isEdited: !!edit,
     async leave(go: () => void): Promise<void> {
-      if (!isEdited || (await ask(UNSAVED, "不保存并关闭"))) go();
+      if (!edit || (await ask(UNSAVED, "不保存并关闭"))) go();
     },
     change(fields: Edit["fields"]) {
-      if (value) setEdit(edit => ({ before: value, ...edit, fields: { ...edit?.fields, ...fields } }));
+      if (!value) return;
+      const next = { before: value, ...edit, fields: { ...edit?.fields, ...fields } };
+      // What was typed back to how it was is no loss, and doesn't cover what is noted later.
+      setEdit(isSameTree({ ...next.before, ...next.fields }, next.before) ? null : next);
     },
     saving,
     reading,
