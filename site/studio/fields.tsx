@@ -86,17 +86,19 @@ interface NumberParts extends Omit<ComponentProps<"input">, "value" | "onChange"
 
 /** What is typed stands as it was typed until the author goes on. */
 export function NumberInput({ value, onChange, ...attributes }: NumberParts) {
-  const [typed, setTyped] = useState<string | null>(null);
+  const [typed, setTyped] = useState<{ text: string; left?: number } | null>(null);
+  // Where its author has been meanwhile, another number may have come in its place.
+  const isTyped = typed && (!("left" in typed) || typed.left === value);
   return (
     <input
       {...attributes}
       type="number"
-      value={typed ?? value ?? ""}
+      value={isTyped ? typed.text : (value ?? "")}
       onChange={({ target }) => {
-        setTyped(target.value);
+        setTyped({ text: target.value });
         onChange(target.value ? Number(target.value) : undefined);
       }}
-      onBlur={event => hasLeft(event) && setTyped(null)}
+      onBlur={event => setTyped(typed && (hasLeft(event) ? null : { ...typed, left: value }))}
     />
   );
 }
