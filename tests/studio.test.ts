@@ -295,6 +295,9 @@ inEachHome({ books: [book] }, home => {
     await button("删除").nth(1).click();
     await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
     expect(await names()).toEqual(["落笔的代价", "退墨"]);
+    // Nor does another one go with it that was moved away.
+    await folder.focus();
+    await folder.selectOption("地点");
     await button("删除").nth(1).click();
     await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
     await expect.poll(names).toEqual(["落笔的代价"]);

@@ -12,6 +12,9 @@ export function useRowKeys(rows: readonly object[]): number[] {
   return keys;
 }
 
+/** The next row that is added gets the one after it. */
+export const newestKey = (keys: number[]): number => Math.max(-1, ...keys);
+
 /** Rows that say the same are told apart by their order. */
 function keysAfter(before: readonly object[], keys: number[], rows: readonly object[]): number[] {
   const free = new Map<string, number[]>();
@@ -19,6 +22,6 @@ function keysAfter(before: readonly object[], keys: number[], rows: readonly obj
     const text = JSON.stringify(before[at]);
     free.set(text, [...(free.get(text) ?? []), key]);
   }
-  let last = Math.max(-1, ...keys);
+  let last = newestKey(keys);
   return rows.map(row => free.get(JSON.stringify(row))?.shift() ?? ++last);
 }

@@ -15,7 +15,7 @@ import { type LoreStyle, loreGroups, loreMatches, UNSORTED, usualLoreStyle } fro
 import { LoreFolderTools } from "./lore-folder-tools";
 import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
-import { useRowKeys } from "./row-keys";
+import { newestKey, useRowKeys } from "./row-keys";
 import { type EditorState, setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { importJson, settingsIn } from "./work-files";
 import { CallPicks, EntryPack, type PlacedEntry, PlacePick } from "./world-book-entry";
@@ -37,13 +37,7 @@ export function WorldTab() {
   const changeStyle = (fields: LoreStyle) => show({ style: { ...style, ...fields } });
   const query = useDeferredValue(search);
   /** Where the author has been since they last looked for entries: those stay in view, whatever they say by now. */
-  const [written, setWritten] = useState<number[]>([]);
-  const [count, setCount] = useState(book.length);
-  if (count !== book.length) {
-    setCount(book.length);
-    // At the place of one that was removed stands another.
-    if (book.length < count) setWritten([]);
-  }
+  const [written, setWritten] = useState<PlacedEntry["row"][]>([]);
   const activeLore = folders.split("\n").includes(chosen) ? chosen : "";
 
   const shelf = useRef<HTMLFieldSetElement>(null);
@@ -78,7 +72,7 @@ export function WorldTab() {
       content: "",
     };
     setConfigField(editor, "world_book", [...book, entry]);
-    setWritten([book.length]);
+    setWritten([newestKey(keys) + 1]);
     requestAnimationFrame(() => {
       const cards = document.querySelectorAll(".st-entry");
       cards[cards.length - 1]?.scrollIntoView({ block: "center" });
@@ -92,9 +86,10 @@ export function WorldTab() {
 
   const packs: PlacedEntry[][] = [];
   for (const [index, entry] of book.entries()) {
-    if (!written.includes(index) && !loreMatches(entry, activeLore, query)) continue;
+    const row = keys[index];
+    if (!written.includes(row) && !loreMatches(entry, activeLore, query)) continue;
     const last = packs.at(-1);
-    const placed = { entry, index, row: keys[index] };
+    const placed = { entry, index, row };
     if (last && last.length < PACK) last.push(placed);
     else packs.push([placed]);
   }
@@ -152,8 +147,8 @@ export function WorldTab() {
           aria-label="世界书条目"
           onFocus={event => {
             const card = event.target.closest(".st-entry");
-            const index = Number(card?.querySelector(".st-no")?.textContent.slice("No.".length)) - 1;
-            if (card && !written.includes(index)) setWritten([...written, index]);
+            const row = keys[Number(card?.querySelector(".st-no")?.textContent.slice("No.".length)) - 1];
+            if (card && !written.includes(row)) setWritten([...written, row]);
           }}
         >
           {packs.map((entries, at) => (
@@ -162,7 +157,7 @@ export function WorldTab() {
               key={at}
               entries={entries}
               folders={folders}
-              isWritten={entries.some(({ index }) => written.includes(index))}
+              isWritten={entries.some(({ row }) => written.includes(row))}
             />
           ))}
         </fieldset>
