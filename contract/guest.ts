@@ -8,7 +8,7 @@ import { mediaTypes } from "./media-path";
 export const GUEST_ORIGIN = "ltxy-site://app";
 
 /** The content policy of a guest page and of its files. */
-export const pagePolicy =
+export const outerPolicy =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; media-src 'self' blob: data:; frame-src 'self'; object-src 'none'; base-uri 'none'; connect-src 'self'; frame-ancestors 'none'; form-action 'none'";
 
 /** The content policy of a document which a page puts into a frame. */
@@ -16,7 +16,7 @@ export const framePolicy =
   "sandbox allow-scripts allow-forms; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; media-src data: blob:; connect-src 'none'; form-action 'none'; base-uri 'none'; frame-ancestors 'self'";
 
 /** What a page can send at once. */
-export const MAX_BODY_BYTES = 44 * 1024 * 1024;
+export const maxBody = 44 * 1024 * 1024;
 
 /** A step of a streamed answer. */
 export interface StreamEvent {

@@ -6,7 +6,7 @@ import { fileTypes } from "./file-types";
 import type { StoredMedia } from "./guest/medium-reply";
 import type { SchemeHandler, SchemeReply } from "./platform/types";
 
-const policy =
+const csp =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; media-src 'self' data: blob:; font-src 'self'; connect-src 'self'; object-src 'none'; base-uri 'none'; frame-src ltxy-widget:; frame-ancestors 'none'; form-action 'none'";
 
 /** The page, its scripts and pictures. The host's own folder lies beside them and is never served. */
@@ -22,7 +22,7 @@ export function serveApplication(appRoot: string, dataFolder: string, storedMedi
     if (!path || !type) return { status: 404 };
     const places = [join(appRoot, path)];
     if (mediaPath.test(path)) places.push(join(dataFolder, "site-media", basename(path)));
-    const sent = { "Content-Type": type, "Content-Security-Policy": policy, "X-Content-Type-Options": "nosniff" };
+    const sent = { "Content-Type": type, "Content-Security-Policy": csp, "X-Content-Type-Options": "nosniff" };
     return (await fileReply(places, sent, headers.range)) ?? { status: 404 };
   };
 }

@@ -1,7 +1,7 @@
 import { serveApplication } from "./app-scheme";
-import { HOME } from "./channels";
+import { homeUrl } from "./channels";
 import { registerCompanion } from "./companion";
-import { registerGuestWindows } from "./guest/guest-windows";
+import { registerReplica } from "./guest/guest-windows";
 import { type StoredMedia, serveStoredMedia } from "./guest/medium-reply";
 import { deliverBooks } from "./incoming-books";
 import { createRecovery, type Recovery, registerBackups } from "./library/backups";
@@ -49,7 +49,7 @@ const areas: ((host: Host) => void)[] = [
   registerModels,
   registerWidgets,
   registerCompanion,
-  registerGuestWindows,
+  registerReplica,
   ({ platform, ...host }) => registerOffice({ ...host, ask: platform.ask }),
 ];
 
@@ -135,7 +135,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     window.once("closed", () => void end().catch(console.error).finally(done));
   });
   try {
-    await window.load(HOME);
+    await window.load(homeUrl);
     await appear();
   } catch (problem) {
     // The user may close the window while it is still appearing.

@@ -1,7 +1,7 @@
 import type { MainRequest } from "../contract/channels";
 import type { AppWindow, ChannelHandler, Platform } from "./platform/types";
 
-export const HOME = "ltxy://app/index.html";
+export const homeUrl = "ltxy://app/index.html";
 
 /** Request channels that only the main window's own page can call. */
 export interface ChannelRegistry {
@@ -13,17 +13,14 @@ interface CheckedChannels extends ChannelRegistry {
   quietMs(): number;
 }
 
-export function checkedChannels(
-  platform: Pick<Platform, "handle">,
-  mainWindow: () => AppWindow | null,
-): CheckedChannels {
+export function checkedIpc(platform: Pick<Platform, "handle">, mainWindow: () => AppWindow | null): CheckedChannels {
   let underway = 0;
   let lastEnd = performance.now();
   return {
     handle(channel, handler) {
       platform.handle(channel, async (request, ...args) => {
         const { window, frame } = request;
-        if (window !== mainWindow() || !frame.isMain || frame.url !== HOME) throw new Error("页面未就绪。");
+        if (window !== mainWindow() || !frame.isMain || frame.url !== homeUrl) throw new Error("页面未就绪。");
         underway++;
         try {
           return await handler(request, ...args);

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import type { CompanionJob } from "../contract/bridge";
-import { HOME } from "./channels";
+import { homeUrl } from "./channels";
 import { registerCompanion } from "./companion";
 import type { AppWindow, ChannelHandler, Platform } from "./platform/types";
 
@@ -52,7 +52,7 @@ beforeEach(() => {
 });
 
 const fromMain = async (channel: string, ...args: unknown[]) =>
-  handlers.get(channel)?.({ channel, window: main.window, frame: { url: HOME, isMain: true } }, ...args);
+  handlers.get(channel)?.({ channel, window: main.window, frame: { url: homeUrl, isMain: true } }, ...args);
 const fromPanel = async (channel: string, ...args: unknown[]) => {
   const { window } = panels.at(-1) as FakeWindow;
   return handlers.get(channel)?.({ channel, window, frame: { url: PANEL, isMain: true } }, ...args);
@@ -133,7 +133,7 @@ test("nobody but the panel's own page may ask", async () => {
   await fromMain("companion:open", { id: "wen", name: "闻舟" });
   const ask = handlers.get("companion:state");
   const frames = [
-    { window: main.window, frame: { url: HOME, isMain: true } },
+    { window: main.window, frame: { url: homeUrl, isMain: true } },
     { window: panels[0]?.window as AppWindow, frame: { url: PANEL, isMain: false } },
     { window: panels[0]?.window as AppWindow, frame: { url: `${PANEL}?x`, isMain: true } },
   ];

@@ -13,7 +13,7 @@ export function deliverBooks(
 ): (args: string[], folder: string) => void {
   const books: string[] = [];
   let delivery = Promise.resolve();
-  const deliver = () => (delivery = delivery.then(tellOfBooks));
+  const deliverFiles = () => (delivery = delivery.then(tellOfBooks));
 
   async function tellOfBooks(): Promise<void> {
     while (main.isReady() && books.length > 0) {
@@ -29,12 +29,12 @@ export function deliverBooks(
     }
   }
 
-  main.whenPageStarts(() => void deliver());
+  main.whenPageStarts(() => void deliverFiles());
   return (args, folder) => {
     const paths = args.filter(arg => extname(arg).toLowerCase() === ".ltworld").map(arg => resolve(folder, arg));
     const missing = paths.filter(path => !existsSync(path));
     if (missing.length > 0) tell("没有找到世界书", missing.join("\n"));
     books.push(...paths.filter(path => !missing.includes(path)));
-    void deliver();
+    void deliverFiles();
   };
 }

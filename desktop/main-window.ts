@@ -1,5 +1,5 @@
 import { channels } from "../contract/channels";
-import { type ChannelRegistry, checkedChannels, HOME } from "./channels";
+import { type ChannelRegistry, checkedIpc, homeUrl } from "./channels";
 import { askForMicrophone } from "./microphone-question";
 import type { AppWindow, Platform } from "./platform/types";
 import { type BindReaderWindow, createReaderWindows } from "./reader-window";
@@ -38,7 +38,7 @@ export const MAIN_WINDOW = { title: "澜庭汐屿", width: 1440, height: 940 };
 const QUIET_MS = 60_000;
 
 export function createMainWindow(platform: Platform): MainWindow {
-  const state = { isReady: false, isAsking: false, hasAgreed: false, zoom: 1 };
+  const state = { rendererReady: false, isAsking: false, hasAgreed: false, zoom: 1 };
   const startListeners: (() => void)[] = [];
   const goingListeners: (() => void)[] = [];
   const zoomListeners: (() => void)[] = [];
@@ -49,10 +49,10 @@ export function createMainWindow(platform: Platform): MainWindow {
     setOpened = resolve;
   });
   const bindReaderWindow = createReaderWindows(platform);
-  const ipc = checkedChannels(platform, () => main);
+  const ipc = checkedIpc(platform, () => main);
 
   ipc.handle("app:ready", () => {
-    state.isReady = true;
+    state.rendererReady = true;
     setOpened(true);
     for (const listener of startListeners) listener();
   });
@@ -67,7 +67,7 @@ export function createMainWindow(platform: Platform): MainWindow {
 
   function pageGoes(): void {
     // The next one starts anew: until it is ready it can neither be asked nor receive files.
-    state.isReady = false;
+    state.rendererReady = false;
     state.isAsking = false;
     for (const listener of goingListeners) listener();
   }
@@ -81,7 +81,7 @@ export function createMainWindow(platform: Platform): MainWindow {
       cancel: 1,
     };
     if (isRepeated && (await platform.ask(box)) === 0) await closeAll(window);
-    else if (!window.isClosed) await window.load(HOME);
+    else if (!window.isClosed) await window.load(homeUrl);
   }
 
   /** The others first: what they still want of the library, its page answers. */
@@ -113,7 +113,7 @@ export function createMainWindow(platform: Platform): MainWindow {
     ipc,
     opened,
     mainWindow: () => (state.hasAgreed ? null : main),
-    isReady: () => state.isReady,
+    isReady: () => state.rendererReady,
     isQuiet: () => ipc.quietMs() >= QUIET_MS,
     whenPageStarts: listener => void startListeners.push(listener),
     zoom: () => state.zoom,
@@ -129,18 +129,18 @@ export function createMainWindow(platform: Platform): MainWindow {
     async open() {
       const window = await platform.open({
         ...MAIN_WINDOW,
-        home: HOME,
+        home: homeUrl,
         minWidth: 780,
         minHeight: 560,
         bridge: channels.main,
         fullscreenKeys: true,
         // A page that hasn't started, or has crashed, can't be asked.
-        askBeforeClose: () => state.isReady && !state.hasAgreed,
-        allowNavigation: (url, isMain) => !isMain || url === HOME,
-        allowMicrophone: async () => window.url === HOME && askForMicrophone(platform),
+        askBeforeClose: () => state.rendererReady && !state.hasAgreed,
+        allowNavigation: (url, isMain) => !isMain || url === homeUrl,
+        allowMicrophone: async () => window.url === homeUrl && askForMicrophone(platform),
       });
       main = window;
-      bindReaderWindow(window, url => url === HOME);
+      bindReaderWindow(window, url => url === homeUrl);
       window.on("close", () => void askToClose(window));
       window.on("navigating", pageGoes);
       window.on("crashed", isRepeated => {

@@ -1,7 +1,7 @@
 import type { AppWindow, Platform } from "./platform/types";
 
 /** Lets a window's page control its own full screen while its address passes the test. */
-export type BindReaderWindow = (window: AppWindow, isAllowed: (url: string) => boolean) => void;
+export type BindReaderWindow = (window: AppWindow, allowedURL: (url: string) => boolean) => void;
 
 /** One channel serves every window; each is asked for its own rule. F11 and Escape belong to the window itself. */
 export function createReaderWindows(platform: Pick<Platform, "handle">): BindReaderWindow {
@@ -15,8 +15,8 @@ export function createReaderWindows(platform: Pick<Platform, "handle">): BindRea
     return window.isFullscreen();
   });
 
-  return (window, isAllowed) => {
-    rules.set(window, isAllowed);
+  return (window, allowedURL) => {
+    rules.set(window, allowedURL);
     window.on("fullscreen", active => window.tell("reader:fullscreen-changed", active));
   };
 }

@@ -39,7 +39,7 @@ export interface PageContext extends Notices {
   openChapterEditor(draft: Draft): void;
   /** Without a source the user picks a file. Gives the shelf's book, or null when nothing came in. */
   importWorld(source?: TextFile): Promise<Book | null>;
-  showImportedWorld(book: Book, wasOnShelf: boolean): void;
+  showImportedWorld(book: Book, alreadyOnShelf: boolean): void;
   openCharacterLibrary(): void;
   restore(token: string): Promise<void>;
   mountCharacterStudio(host: HTMLElement): void;
@@ -69,9 +69,9 @@ export interface CompanionOffice {
   positions(bondId: string): { id: string; label: string }[];
   /** Without a post the task is theirs alone. */
   dispatchTask(bondId: string, goal: string, postId?: string): Promise<{ id: string; title: string }>;
-  viewTask(bondId: string, taskId: string): void | Promise<void>;
+  viewCompanionTask(bondId: string, taskId: string): void | Promise<void>;
   /** Shows the dialog of their posts. */
-  hire(bondId: string): void;
+  openCompanionHire(bondId: string): void;
 }
 
 /** The bridge, with model calls that are booked and can be stopped. */

@@ -5,7 +5,7 @@
  * @param {(send: (action: string, content?: object) => void) => void} followSize
  */
 // biome-ignore lint/correctness/noUnusedVariables: the document around it makes the call.
-function startWidget(kept, openStorage, followSize) {
+function widgetBootstrap(kept, openStorage, followSize) {
   const send = (/** @type {string} */ action, /** @type {object} */ content = {}) =>
     parent.postMessage({ type: "ltxy-widget", action, ...content }, "*");
   const notify = (/** @type {unknown} */ text) => send("notice", { text: String(text) });

@@ -3,7 +3,7 @@ import { readFile, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { promisify } from "node:util";
 import { brotliCompress, constants, gzip } from "node:zlib";
-import { nameOfStoredMedium, pagePolicy } from "../contract/guest";
+import { nameOfStoredMedium, outerPolicy } from "../contract/guest";
 import { fileReply, isPlainPath } from "../desktop/file-reply";
 import { fileTypes } from "../desktop/file-types";
 import { failure } from "../desktop/guest/envelope";
@@ -87,7 +87,7 @@ export function createPages(
       readFile(page, "utf8").then(text => {
         const scripts = [...text.matchAll(/<script>(.*?)<\/script>/gs)].map(([, script = ""]) => script);
         const hashes = scripts.map(script => `'sha256-${createHash("sha256").update(script).digest("base64")}'`);
-        return pagePolicy.replace("script-src 'self'", ["script-src 'self'", ...hashes].join(" "));
+        return outerPolicy.replace("script-src 'self'", ["script-src 'self'", ...hashes].join(" "));
       });
     policies.set(version, policy);
     return policy;
@@ -104,7 +104,7 @@ export function createPages(
       const version = `W/"${info.size}-${info.mtimeMs}"`;
       const sent = {
         "Content-Type": type,
-        "Content-Security-Policy": path === "index.html" ? await policyOf(place, version) : pagePolicy,
+        "Content-Security-Policy": path === "index.html" ? await policyOf(place, version) : outerPolicy,
         "X-Content-Type-Options": "nosniff",
         "Cache-Control": hashedName.test(path) ? FOR_EVER : "no-cache",
         ETag: version,

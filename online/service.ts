@@ -46,7 +46,7 @@
 // to do anything for that. What is to go on when its reader leaves, such as a job, is started and not awaited.
 import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import { failure } from "../desktop/guest/envelope";
-import { readBody } from "../desktop/guest/request-body";
+import { bodyOf } from "../desktop/guest/request-body";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { failureText } from "../kit/failures";
 import { decoded, ServiceRefusal } from "../service/service-request";
@@ -165,7 +165,7 @@ async function readFields(request: SchemeRequest, limit: number): Promise<Fields
     if (!/^multipart/i.test(type) && !isSimple(bytes)) throw new Error("It would take too long to read.");
     return bytes;
   };
-  const body = await readBody({ ...request, body: takeBody }, limit).catch((error: unknown) => {
+  const body = await bodyOf({ ...request, body: takeBody }, limit).catch((error: unknown) => {
     if (isRecord(error) && error.status === 413) throw new ServiceRefusal("文件太大了。", 413);
     throw new ServiceRefusal("请求内容无法识别。", 400);
   });

@@ -52,7 +52,7 @@ const STOPPED = "操作已停止。";
 export function createModelCalls({ desktop, db, save, known = newModels() }: ModelCallParts): ModelCalls {
   /** Call id to what cancels it. */
   const inFlight = new Map<string, () => void>();
-  const whenIdle = new Set<() => void>();
+  const modelIdleWaiters = new Set<() => void>();
   const listeners = new Map<string, (delta: string) => void>();
   const { thinkers, windows, remembering } = known;
   let stopping = false;
@@ -83,8 +83,8 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
       signal?.removeEventListener("abort", cancel);
       inFlight.delete(id);
       if (inFlight.size === 0) {
-        for (const release of whenIdle) release();
-        whenIdle.clear();
+        for (const release of modelIdleWaiters) release();
+        modelIdleWaiters.clear();
       }
     }
   }
@@ -181,7 +181,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
     async stop() {
       stopping = true;
       if (inFlight.size === 0) return;
-      const idle = new Promise<void>(release => whenIdle.add(release));
+      const idle = new Promise<void>(release => modelIdleWaiters.add(release));
       for (const cancel of inFlight.values()) cancel();
       await idle;
     },

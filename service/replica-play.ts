@@ -92,7 +92,7 @@ interface Asked {
 type Route = (asked: Asked) => unknown;
 type Routes = Partial<Record<"GET" | "POST" | "any", Route>>;
 
-const fixedRoutes = new Map<string, Routes>(
+const endpoints = new Map<string, Routes>(
   Object.entries<Routes>({
     "/apps/config": { GET: readConfig },
     "/apps/conversations": { GET: listConversations, POST: addConversation },
@@ -163,7 +163,7 @@ export async function playRequest(ctx: PlayContext, request: ServiceRequest, ses
 }
 
 function findRoutes(path: string): { routes: Routes; names: string[] } | undefined {
-  const fixed = fixedRoutes.get(path);
+  const fixed = endpoints.get(path);
   if (fixed) return { routes: fixed, names: [] };
   for (const [pattern, routes] of patterns) {
     const match = pattern.exec(path);

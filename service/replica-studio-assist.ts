@@ -30,7 +30,7 @@ const labels = new Map<AssistField, string>([
 const textFields = [...labels.keys()].filter(field => field !== "form");
 
 /** The names that a model may use for a member of the work. */
-const aliases = new Map([
+const chatAliases = new Map([
   ["opening", "opening_statement"],
   ["suggested", "suggested_questions"],
   ["title", "name"],
@@ -38,7 +38,7 @@ const aliases = new Map([
   ["intro", "summary"],
   ["form", "form_html"],
 ]);
-const memberNamed = (name: string): string => aliases.get(name) ?? name;
+const memberNamed = (name: string): string => chatAliases.get(name) ?? name;
 
 const changeable = new Set([
   "name",

@@ -6,7 +6,7 @@ import type { StudioConfig } from "../contract/studio";
 import { unixNow } from "../contract/unix-time";
 import type { PageContext, Writes } from "../kit/page-context";
 import { takeOut } from "../library/take-out";
-import { isImageReference, libraryPath, updateMedia } from "../story/author-model";
+import { isImageReference, nativePath, updateMedia } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig } from "../story/character-card";
 import { LONGEST_TEXT, uid, unpackWorld } from "../story/package-world";
@@ -16,11 +16,11 @@ import { publicSiteConfig, siteConfigErrors } from "../story/site-config-schema"
 import { siteConfig } from "../story/site-story";
 import { latestBooks, openingOf, stamp } from "../story/world-engine";
 import {
+  arrayFields,
   hasShortPrompt,
   readShelf,
   type StudioWork,
   studioDraftView,
-  studioLists,
   type TagContext,
   tagGroups,
 } from "./replica-studio-views";
@@ -219,7 +219,7 @@ function readConfig(config: unknown): Partial<StudioConfig> {
   if (config === undefined) return {};
   if (!isRecord(config)) throw new Error("作品配置应为对象。");
   checkConfig(
-    Object.fromEntries(studioLists.filter(key => !Array.isArray(config[key])).map(key => [key, config[key]])),
+    Object.fromEntries(arrayFields.filter(key => !Array.isArray(config[key])).map(key => [key, config[key]])),
   );
   return publicSiteConfig(config);
 }
@@ -231,7 +231,7 @@ function checkConfig(config: Fields): void {
 
 function changeCover(book: Book, config: StudioConfig, cover: unknown): void {
   if (typeof cover !== "string") throw new Error("封面地址有误。");
-  const address = libraryPath(cover);
+  const address = nativePath(cover);
   delete config.source_cover;
   updateMedia(book, "motionCover", address);
   if (book.motionCover) return;
@@ -282,7 +282,7 @@ const mediaInLibraryForm = (config: StudioConfig): Fields =>
   Object.fromEntries(
     ["bg_image", "bg_mobile", "char_avatar"]
       .filter(key => config[key] !== undefined)
-      .map(key => [key, libraryPath(textOf(config[key]))]),
+      .map(key => [key, nativePath(textOf(config[key]))]),
   );
 
 /** The person of a character card follows what the studio says of the card. */
@@ -293,7 +293,7 @@ function changeLead(book: Book, config: StudioConfig, oldTitle: string): void {
   lead.description = config.pre_prompt || config.source_description || book.summary || "";
   // The narrator is told the style.
   book.narration = { ...book.narration, style: lead.description };
-  const avatar = libraryPath(textOf(config.char_avatar));
+  const avatar = nativePath(textOf(config.char_avatar));
   if (isImageReference(avatar)) lead.avatar = avatar;
   else delete lead.avatar;
   if (config.char_voice_id) lead.voiceURI = startOf(config.char_voice_id, 1024);

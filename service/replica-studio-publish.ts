@@ -41,7 +41,7 @@ export async function publish(
       ? writes.change(draft, {
           replicaStudio: { ...draft.replicaStudio, version, publishedVersion: app.published_version, scheduled: job },
         })
-      : release(ctx, writes, draft, job);
+      : materialize(ctx, writes, draft, job);
   // What the main window's own editor writes during the save is a later version, which the page hasn't seen.
   const answer: PublishAnswer = {
     app: studioDraftView(ctx, draft, routeId).app,
@@ -75,7 +75,7 @@ function checkFinished(book: Book): void {
 }
 
 /** Puts a job's book onto the shelf. It stands there at once, before it is stored. */
-function release({ db }: Pick<Context, "db">, writes: Writes, draft: Draft, job: StudioJob): Promise<void> {
+function materialize({ db }: Pick<Context, "db">, writes: Writes, draft: Draft, job: StudioJob): Promise<void> {
   const { book, replicaStudio } = draft;
   const { version: oldVersion } = book;
   const version = shelfVersion(db.books, job.book);
@@ -184,7 +184,7 @@ export async function flushSchedules(ctx: Context, writes: Writes): Promise<void
     if (!job || dueTime(db, job) > unixNow()) continue;
     try {
       checkFinished(job.book);
-      await release(ctx, writes, draft, job);
+      await materialize(ctx, writes, draft, job);
       retries.delete(job.id);
       hasPublished = true;
     } catch (error) {

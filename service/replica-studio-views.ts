@@ -165,7 +165,7 @@ export function originalConfig(book: Book): StudioConfig {
 }
 
 /** A page finds each of them, whatever the work has. */
-export const studioLists = [
+export const arrayFields = [
   "world_book",
   "regex_replaces",
   "pre_chat_form",
@@ -179,7 +179,7 @@ export const studioLists = [
 ] satisfies StudioList[];
 
 const emptyLists = () =>
-  Object.fromEntries(studioLists.map(key => [key, []])) as unknown as Pick<StudioConfig, StudioList>;
+  Object.fromEntries(arrayFields.map(key => [key, []])) as unknown as Pick<StudioConfig, StudioList>;
 
 function nativeConfig(book: Book): Partial<StudioConfig> {
   const dataOf = (id: string | undefined) => book.assets?.find(asset => asset.id === id)?.data;

@@ -93,7 +93,7 @@ const artNames: Record<ArtKey, string> = { sceneArt: "场景背景", sceneArtMob
 
 /** Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. */
 export function updateMedia(book: Book, key: ArtKey, url: unknown): void {
-  const data = libraryPath(textOf(url));
+  const data = nativePath(textOf(url));
   const type = mediumType(data) ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
   const isVideo = isBundledVideo(data) || (/^video\/(?:mp4|webm)$/.test(type) && validAssetURL(data, type));
   if (key === "motionCover" ? !isVideo : !isImageReference(data)) {
@@ -118,7 +118,7 @@ export async function portableWorld(source: Book, load: MediaLoader = path => fe
     const fields = (owner ?? {}) as Fields;
     const reference = fields[field];
     if (typeof reference !== "string" || !reference) return;
-    const path = libraryPath(reference);
+    const path = nativePath(reference);
     if (isBundledImage(path) || isBundledVideo(path) || path.startsWith("./assets/")) {
       const address = embedded.get(path) ?? (await readBundled(path, load));
       embedded.set(path, address);
@@ -136,7 +136,7 @@ export async function portableWorld(source: Book, load: MediaLoader = path => fe
 }
 
 /** The form in which the library names a medium that comes with the application. */
-export function libraryPath(reference: string): string {
+export function nativePath(reference: string): string {
   if (nameOfStoredMedium(reference)) return reference;
   if (reference.startsWith("/assets/site-media/")) return reference.slice(1);
   return reference.startsWith("/assets/") ? `.${reference}` : reference;

@@ -66,7 +66,7 @@ export function narratorMessages(
   const context = numberOf(preferences.context ?? config.completion_params?.context);
   const { room = Infinity } = options;
   const history = context > 0 ? context * 1.2 : Infinity;
-  const { dialogue, leftOut } = dialogueOf(recent, Math.min(history, room), config.memory_type === 2, room);
+  const { dialogue, leftOut } = contextMessages(recent, Math.min(history, room), config.memory_type === 2, room);
   const firstTold = turns.length - recent.length + leftOut;
 
   const fill = identityFiller(save);
@@ -216,7 +216,7 @@ const LAST_SCENE = 400;
  * The latest turns as a dialogue that fits into a number of characters, and how many turns aren't whole in it. There is
  * always room for one message, or for its end where that is too long; services refuse an empty one.
  */
-function dialogueOf(
+function contextMessages(
   turns: Turn[],
   room: number,
   isCompact: boolean,

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { chromium, type Page } from "playwright-core";
 import { createServer, type Plugin } from "vite";
-import { pagePolicy } from "../contract/guest";
+import { outerPolicy } from "../contract/guest";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { startSite } from "../online/start";
 import { PATIENCE_MS } from "./patience";
@@ -74,7 +74,7 @@ function guestPage(): Plugin {
     name: "guest-page",
     configureServer(server) {
       server.middlewares.use((request, response, next) => {
-        response.setHeader("content-security-policy", pagePolicy);
+        response.setHeader("content-security-policy", outerPolicy);
         if (request.url === "/__return") return void response.end();
         if (request.headers["sec-fetch-dest"] === "document") request.url = "/guest/index.html";
         next();

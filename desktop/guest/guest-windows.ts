@@ -33,7 +33,7 @@ interface OpenSite {
 }
 
 /** Conversational play and the studio: their pages ask the main window's page. */
-export function registerGuestWindows(parts: GuestWindowParts): void {
+export function registerReplica(parts: GuestWindowParts): void {
   const { ipc, mainWindow } = parts;
   const relay = createRelay((channel, payload) => mainWindow()?.tell(channel, payload));
   const { guests, open } = createGuestWindows({ ...parts, relay, settingsOf: readerPreferences(parts.dataFolder) });

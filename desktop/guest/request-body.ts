@@ -2,7 +2,7 @@ import { isReserved } from "../../contract/loose-values";
 import type { SchemeRequest } from "../platform/types";
 
 /** The body of a page's request as a value: JSON, or a form whose files have become data addresses. */
-export async function readBody({ method, headers, body }: SchemeRequest, limit: number): Promise<unknown> {
+export async function bodyOf({ method, headers, body }: SchemeRequest, limit: number): Promise<unknown> {
   if (method === "GET" || method === "HEAD") return {};
   const bytes = await body(limit);
   if (bytes.length === 0) return {};

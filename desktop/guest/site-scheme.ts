@@ -1,6 +1,6 @@
 import { basename, extname, join } from "node:path";
 import type { ReplicaRequest } from "../../contract/bridge";
-import { idOfRoute, isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolicy } from "../../contract/guest";
+import { idOfRoute, isGuestPage, maxBody, nameOfStoredMedium, outerPolicy } from "../../contract/guest";
 import { fieldsOf, isRecord, isWhole, textOf } from "../../contract/loose-values";
 import { mediaPath } from "../../contract/media-path";
 import { fileReply, isPlainPath } from "../file-reply";
@@ -11,7 +11,7 @@ import { createFrames, MAX_FRAME_BYTES } from "./frames";
 import { mediumReply, type StoredMedia } from "./medium-reply";
 import { newerFields, type ReaderPreferences } from "./reader-preferences";
 import type { Guest, Relay } from "./relay";
-import { readBody } from "./request-body";
+import { bodyOf } from "./request-body";
 
 export interface SiteParts {
   appRoot: string;
@@ -88,7 +88,7 @@ export function serveSite({ appRoot, dataFolder, relay, settingsOf, storedMedia 
 
   async function relayed(path: string, request: SchemeRequest): Promise<SchemeReply> {
     const { method, url, signal } = request;
-    const body = await readBody(request, MAX_BODY_BYTES);
+    const body = await bodyOf(request, maxBody);
     const req: ReplicaRequest["req"] = { method, path, query: Object.fromEntries(url.searchParams), body };
     return relay.dispatch(guest, req, signal);
   }
@@ -110,7 +110,7 @@ export function serveSite({ appRoot, dataFolder, relay, settingsOf, storedMedia 
     const isOwn = mediaPath.test(file) || sharedFile.test(file);
     const places = [isOwn ? join(appRoot, file) : join(appRoot, "assets", "site-ui", file)];
     if (mediaPath.test(file)) places.push(join(dataFolder, "site-media", basename(file)));
-    const sent = { "Content-Type": type, "Content-Security-Policy": pagePolicy, "X-Content-Type-Options": "nosniff" };
+    const sent = { "Content-Type": type, "Content-Security-Policy": outerPolicy, "X-Content-Type-Options": "nosniff" };
     return (await fileReply(places, sent, headers.range)) ?? failure(404, "文件不存在。");
   }
 

@@ -70,7 +70,7 @@ export function registerBackups({ ipc, ...parts }: BackupParts & { ipc: ChannelR
 
 export function createBackups({ library, desktop, places, recovery, catalogRevision }: BackupParts) {
   /** The backup that the user has looked into last. It is read again when it is wanted: it may be half a gigabyte. */
-  let candidate: { token: string; path: string; sha256: string } | null = null;
+  let restoreCandidate: { token: string; path: string; sha256: string } | null = null;
 
   return {
     /** Gives the chosen path, or null when cancelled. */
@@ -95,7 +95,7 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       const { library: found, sha256 } = await readBackup(path);
       const { books, saves, bonds, drafts } = found;
       const token = randomUUID();
-      candidate = { token, path, sha256 };
+      restoreCandidate = { token, path, sha256 };
       return {
         token,
         name: basename(path),
@@ -107,7 +107,7 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
     },
 
     async restore(token: unknown): Promise<true> {
-      const chosen = candidate;
+      const chosen = restoreCandidate;
       if (!chosen || token !== chosen.token) throw new Error("请选择要恢复的备份。");
       // It would go with the file that is open.
       if (library.isDisplaced()) throw new Error("资料库文件被其他程序换掉或移走了，请关闭软件再打开，然后恢复。");
@@ -117,7 +117,7 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
         await library.freeze(current => recovery("恢复前", current));
         return restored(contents, catalogRevision);
       });
-      if (candidate === chosen) candidate = null;
+      if (restoreCandidate === chosen) restoreCandidate = null;
       return true;
     },
   };

@@ -26,22 +26,22 @@ export function registerReleases({ ipc, ...parts }: ReleaseParts & { ipc: Channe
 
 export function createReleases({ library, desktop, recovery, version }: ReleaseParts) {
   /** Path of a newer installer whose bytes have been checked. */
-  let installer: string | null = null;
+  let updateOffer: string | null = null;
 
   return {
     async check(): Promise<ReleaseOffer | null> {
       const manifest = await selectOpen(desktop, ["ltrelease"]);
       if (!manifest) return null;
       const { location, ...offer } = await inspectUpdate(manifest, version);
-      installer = offer.available ? location : null;
+      updateOffer = offer.available ? location : null;
       return offer;
     },
     async reveal(): Promise<void> {
-      const path = installer;
+      const path = updateOffer;
       if (!path) throw new Error("请先选择新版发布清单。");
       await library.freeze(current => recovery("升级前", current, 3));
       await desktop.revealFile(path);
-      installer = null;
+      updateOffer = null;
     },
   };
 }

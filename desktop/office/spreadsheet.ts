@@ -6,7 +6,7 @@ import { widthOf } from "./table-widths";
 
 const SPREADSHEET = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
 
-export const makeCsv = (text: string): string => `\ufeff${plainRows(text).map(csvRow).join("\r\n")}`;
+export const makeCsv = (text: string): string => `\ufeff${tableRows(text).map(csvRow).join("\r\n")}`;
 
 /** A spreadsheet would take a cell that begins like a formula for one. "-" alone stands where there is nothing. */
 const csvRow = (cells: string[]): string =>
@@ -20,7 +20,7 @@ const LONGEST_CELL = 32_767;
 const MOST_FORMATS = 200;
 
 export async function makeWorkbook(text: string, title: string): Promise<Uint8Array> {
-  const rows = plainRows(text);
+  const rows = tableRows(text);
   if (rows.some(cells => cells.length > MOST_COLUMNS || cells.some(cell => cell.length > LONGEST_CELL)))
     throw new Error(`Excel 的一行最多 ${MOST_COLUMNS} 格，一格最多 ${LONGEST_CELL} 字，请导出为 CSV 或 DOCX。`);
   const widths = columnWidths(rows);
@@ -75,7 +75,7 @@ const cellsOf = (row: string): string[] =>
     .map(cell => cell.trim());
 
 /** Programs sort and filter all rows that touch each other, so an empty one stands around each table. */
-const plainRows = (text: string): string[][] =>
+const tableRows = (text: string): string[][] =>
   tablesIn(text).flatMap((rows, at) => [...(at > 0 ? [[]] : []), ...plainTable(rows)]);
 
 /** An amount, and citations with whatever joins or encloses them. */

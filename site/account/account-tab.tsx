@@ -90,7 +90,7 @@ const nobody = { real_name: "", id_number: "" };
 function RealName({ profile: { real_verified, has_realname } }: { profile: Profile }) {
   const tellChange = useTellChange();
   const [fields, setFields] = useState(nobody);
-  const sending = useAction(async () => {
+  const submitRealName = useAction(async () => {
     const real_name = fields.real_name.trim();
     const id_number = fields.id_number.trim();
     if (!real_name || !/^\d{17}[\dXx]$/.test(id_number)) throw new Error("请填写真实姓名与正确的 18 位身份证号");
@@ -104,7 +104,7 @@ function RealName({ profile: { real_verified, has_realname } }: { profile: Profi
       <h3>实名认证 {real_verified ? "✅ 已认证" : has_realname && "⏳ 审核中"}</h3>
       <p>依据《未成年人网络保护条例》进行实名认证；身份证号 AES-256-GCM 加密存储，仅用于合规审核</p>
       {!real_verified && !has_realname && (
-        <Form className="l-realname" noValidate onSend={() => sending.run()}>
+        <Form className="l-realname" noValidate onSend={() => submitRealName.run()}>
           <input
             placeholder="真实姓名"
             aria-label="真实姓名"
@@ -119,14 +119,14 @@ function RealName({ profile: { real_verified, has_realname } }: { profile: Profi
             value={fields.id_number}
             onChange={({ target }) => setFields({ ...fields, id_number: target.value })}
           />
-          <Button type="submit" disabled={sending.isBusy}>
-            {sending.isBusy ? "正在提交…" : "提交认证"}
+          <Button type="submit" disabled={submitRealName.isBusy}>
+            {submitRealName.isBusy ? "正在提交…" : "提交认证"}
           </Button>
         </Form>
       )}
       {has_realname && !real_verified && <p className="l-info">实名信息已提交，请等待管理员审核。</p>}
       {/* It may have been decided since. */}
-      <Outcome of={has_realname && !real_verified ? sending : { ...sending, notice: "" }} />
+      <Outcome of={has_realname && !real_verified ? submitRealName : { ...submitRealName, notice: "" }} />
     </section>
   );
 }
@@ -137,7 +137,7 @@ const youthWords = (isOn: boolean): string => (isOn ? "青少年模式已开启 
 
 function YouthMode({ profile: { is_minor }, loaded }: { profile: Profile; loaded: Loaded<Profile> }) {
   const tellChange = useTellChange();
-  const changing = useAction(async () => {
+  const toggleYouthMode = useAction(async () => {
     await siteApi.put("/user/profile", { is_minor: !is_minor });
     loaded.change(profile => ({ ...profile, is_minor: !is_minor }));
     await tellChange();
@@ -148,15 +148,17 @@ function YouthMode({ profile: { is_minor }, loaded }: { profile: Profile; loaded
       <h3>青少年模式 {is_minor && "🛡️ 已开启"}</h3>
       <p>仅展示「通用/儿童向」内容 · 禁止充值 · 夜间 22:00-8:00 暂停聊天</p>
       <Button
-        disabled={changing.isBusy}
+        disabled={toggleYouthMode.isBusy}
         onClick={async () => {
-          if (is_minor || (await ask(QUESTION, "开启"))) void changing.run();
+          if (is_minor || (await ask(QUESTION, "开启"))) void toggleYouthMode.run();
         }}
       >
         {is_minor ? "关闭" : "开启"}
       </Button>
       {/* It may have been switched in another window since. */}
-      <Outcome of={changing.notice === youthWords(is_minor) ? changing : { ...changing, notice: "" }} />
+      <Outcome
+        of={toggleYouthMode.notice === youthWords(is_minor) ? toggleYouthMode : { ...toggleYouthMode, notice: "" }}
+      />
     </section>
   );
 }

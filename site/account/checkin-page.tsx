@@ -47,7 +47,7 @@ export function CheckinLotteryPage() {
 function CheckinLottery({ user }: { user: SiteUser }) {
   const tellChange = useTellChange();
   // Whoever waits for the next day at an open page can check in when it begins.
-  const state = useLoaded(readState, user.id, { everyMs: ({ untilTomorrowMs }) => untilTomorrowMs });
+  const state = useLoaded(loadCheckinData, user.id, { everyMs: ({ untilTomorrowMs }) => untilTomorrowMs });
   const { day, calendar, tickets = 0, prizes = [] } = state.value ?? {};
   const [rotation, setRotation] = useState(0);
   const [won, setWon] = useState("");
@@ -62,13 +62,13 @@ function CheckinLottery({ user }: { user: SiteUser }) {
     });
 
   const told = useTold();
-  const checkingIn = useAction(async () => {
+  const checkIn = useAction(async () => {
     const { points, consecutive, extra = "" } = await post<Checkin>("/user/checkin");
     await catchUp();
     return `签到成功：+${points} 积分 +1 紫晶 +1 次抽奖机会，已连续 ${consecutive} 天${extra}。快去转转盘吧！`;
   }, told);
 
-  const drawing = useAction(async () => {
+  const drawLottery = useAction(async () => {
     setWon("");
     const { prize, tickets_left } = await post<Draw>("/user/lottery/draw");
     const sector = Math.max(
@@ -83,7 +83,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
     return `🎉 恭喜获得：${prize.name}！剩余抽奖机会 ${tickets_left} 次`;
   }, told);
 
-  const exchanging = useAction(async (item: string) => {
+  const exchangeStardust = useAction(async (item: string) => {
     await post("/user/stardust/exchange", { item });
     await catchUp();
     return "兑换成功 ✓";
@@ -106,10 +106,10 @@ function CheckinLottery({ user }: { user: SiteUser }) {
         <section className="l-wheel">
           <Button
             className={canCheckIn ? "primary" : ""}
-            disabled={checkingIn.isBusy || !canCheckIn}
-            onClick={() => void checkingIn.run()}
+            disabled={checkIn.isBusy || !canCheckIn}
+            onClick={() => void checkIn.run()}
           >
-            {checkingIn.isBusy
+            {checkIn.isBusy
               ? "签到中…"
               : canCheckIn
                 ? "✍ 立即签到（+积分 +1紫晶 +1抽奖机会）"
@@ -120,16 +120,20 @@ function CheckinLottery({ user }: { user: SiteUser }) {
             tickets={tickets}
             rotation={rotation}
             won={won}
-            isTurning={drawing.isBusy}
+            isTurning={drawLottery.isBusy}
             isNext={!canCheckIn}
             comesWithCheckin={!!calendar?.can_today}
-            onTurn={() => void drawing.run()}
+            onTurn={() => void drawLottery.run()}
           />
           <p className="l-muted">每日签到获得 1 次抽奖机会 + 1 块紫晶；紫晶可在商店兑换道具。</p>
         </section>
         <div className="l-checkin-side">
           <MonthOfCheckins calendar={calendar} />
-          <StardustShop user={user} isBusy={exchanging.isBusy} onExchange={item => void exchanging.run(item)} />
+          <StardustShop
+            user={user}
+            isBusy={exchangeStardust.isBusy}
+            onExchange={item => void exchangeStardust.run(item)}
+          />
           <Odds prizes={prizes} />
         </div>
       </div>
@@ -235,7 +239,7 @@ interface CheckinState {
 
 const DAY_MS = 86_400_000;
 
-async function readState(): Promise<CheckinState> {
+async function loadCheckinData(): Promise<CheckinState> {
   // The service's days turn with universal time.
   const day = new Date().toISOString().slice(0, 10);
   const [calendar, { tickets }, { prizes }] = await Promise.all([

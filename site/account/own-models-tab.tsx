@@ -27,7 +27,7 @@ export function OwnModelsTab({ user }: TabParts) {
     await configurations.reload();
     return "已保存并启用自定义 API（可继续添加多套配置，在「作品游玩 / 汐屿聊天」顶部切换）";
   }, told);
-  const remove = useAction(async ({ id, name, model }: ApiConfiguration) => {
+  const deleteByokConfig = useAction(async ({ id, name, model }: ApiConfiguration) => {
     if (!(await ask(`删除「${name || model}」？它的 API Key 也会删除。`, "删除"))) return;
     try {
       await siteApi.del(`/user/byok?id=${encodeURIComponent(id)}`);
@@ -60,15 +60,15 @@ export function OwnModelsTab({ user }: TabParts) {
                   <ByokConfigCard
                     key={one.id}
                     config={one}
-                    isResting={remove.isBusy}
-                    onRemove={() => void remove.run(one)}
+                    isResting={deleteByokConfig.isBusy}
+                    onRemove={() => void deleteByokConfig.run(one)}
                   />
                 ))}
               </>
             )
           }
         </Arriving>
-        <Outcome of={remove} />
+        <Outcome of={deleteByokConfig} />
       </div>
       <NewConfiguration written={written} saving={saving} />
     </div>
@@ -95,11 +95,11 @@ function ByokConfigCard({ config, isResting, onRemove }: CardParts) {
   const [health, setHealth] = useState<ModelHealth>();
   const [classified, setClassified] = useState<ModelList["classified"]>({});
   const told = useTold();
-  const testing = useAction(async () => {
+  const testByokConfig = useAction(async () => {
     setHealth(undefined);
     setHealth(await siteApi.post<ModelHealth>("/user/byok/test", { id }));
   }, told);
-  const reading = useAction(async () => {
+  const readByokModels = useAction(async () => {
     const { classified, total, hint } = await siteApi.post<ModelList>("/user/byok/models", { id });
     setClassified(classified);
     return hint || `已读取 ${total} 个模型（按类型分类）`;
@@ -118,10 +118,10 @@ function ByokConfigCard({ config, isResting, onRemove }: CardParts) {
         <Outcome of={told} />
       </div>
       <div>
-        <ActionButton className="text" action={testing} busy="检测中…">
+        <ActionButton className="text" action={testByokConfig} busy="检测中…">
           🔍 检测
         </ActionButton>
-        <ActionButton className="text" action={reading} busy="读取中…" disabled={testing.isBusy}>
+        <ActionButton className="text" action={readByokModels} busy="读取中…" disabled={testByokConfig.isBusy}>
           📚 读取模型
         </ActionButton>
         <TextButton disabled={isResting} onClick={onRemove}>

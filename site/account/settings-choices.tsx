@@ -27,7 +27,7 @@ export function PreferencesPage({ user }: SettingsParts) {
   const gender = useInstant(settings, "gender_pref", told);
   const letters = useInstant(settings, "accept_dm", told);
   const anonymous = useInstant(settings, "hide_anonymous", told);
-  const saving = useAction(async () => {
+  const savePreferences = useAction(async () => {
     const { changed } = prefs;
     await siteApi.put("/user/settings", { prefs: changed });
     settings.change(before => ({ ...before, prefs: { ...before.prefs, ...changed } as UserSettings["prefs"] }));
@@ -74,7 +74,7 @@ export function PreferencesPage({ user }: SettingsParts) {
               </Tick>
             </div>
             <div className="ui-actions">
-              <ActionButton className="primary" action={saving}>
+              <ActionButton className="primary" action={savePreferences}>
                 保存偏好
               </ActionButton>
               <Outcome of={prefs.isChanged ? { ...told, notice: "" } : told} />
@@ -132,7 +132,7 @@ export function NoticesPage({ user }: SettingsParts) {
   const { blocked_notify_types = [] } = settings.value ?? {};
   const isBlocked = Object.fromEntries(notificationTypes.map(({ key }) => [key, blocked_notify_types.includes(key)]));
   const { fields, changed, isChanged, edit, drop } = useEdits<Record<string, boolean>>(isBlocked, "settings.notices");
-  const saving = useAction(async () => {
+  const saveNotifySettings = useAction(async () => {
     const kept = blocked_notify_types.filter(kind => fields[kind] ?? true);
     const blocked = [...kept, ...Object.keys(changed).filter(kind => changed[kind])];
     await siteApi.put("/user/settings", { blocked_notify_types: blocked });
@@ -155,10 +155,10 @@ export function NoticesPage({ user }: SettingsParts) {
               ))}
             </div>
             <div className="ui-actions">
-              <ActionButton className="primary" action={saving}>
+              <ActionButton className="primary" action={saveNotifySettings}>
                 保存
               </ActionButton>
-              <Outcome of={isChanged ? { ...saving, notice: "" } : saving} />
+              <Outcome of={isChanged ? { ...saveNotifySettings, notice: "" } : saveNotifySettings} />
             </div>
           </div>
         )}

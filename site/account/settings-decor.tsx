@@ -16,7 +16,7 @@ type Worn = Partial<Record<"title" | "frame" | "name_effect", string>>;
 export function DecorPage({ user }: SettingsParts) {
   const decor = useLoaded(() => siteApi.get<Decor>("/user/decor"), user.id);
   const tellChange = useTellChange();
-  const equipping = useAction(async (choice: Worn, said: string) => {
+  const equipDecor = useAction(async (choice: Worn, said: string) => {
     const { title, frame, name_effect } = await siteApi.post<Worn>("/user/decor/equip", choice);
     decor.change(before => ({
       ...before,
@@ -28,14 +28,14 @@ export function DecorPage({ user }: SettingsParts) {
     return said;
   });
   const choice = (wish: Worn, said: string) => ({
-    isResting: equipping.isBusy,
-    onClick: () => void equipping.run(wish, said),
+    isResting: equipDecor.isBusy,
+    onClick: () => void equipDecor.run(wish, said),
   });
   return (
     <>
       <h3>我的装扮</h3>
       <div className="l-told-above">
-        <Outcome of={equipping} />
+        <Outcome of={equipDecor} />
       </div>
       <Arriving of={decor}>
         {({ titles, frames, title_key, frame_key, name_effect, tier = 0 }) => (

@@ -15,7 +15,7 @@ import type { SettingsParts } from "./tab-parts";
 export function FollowingPage({ user }: SettingsParts) {
   const people = useLoaded(() => siteApi.list<Person>("/user/following"), user.id);
   const tellChange = useTellChange();
-  const leaving = useAction(async (target_id: string) => {
+  const unfollowUser = useAction(async (target_id: string) => {
     await siteApi.post("/user/follow", { target_id, seen: true });
     people.change(all => all.filter(({ id }) => id !== target_id));
     await Promise.all([people.reload(), tellChange()]);
@@ -23,12 +23,12 @@ export function FollowingPage({ user }: SettingsParts) {
   return (
     <>
       <h3>我的关注</h3>
-      <Outcome of={leaving} />
+      <Outcome of={unfollowUser} />
       <Arriving of={people} empty={NOBODY}>
         {all => (
           <People people={all}>
             {({ id }) => (
-              <Button className="small" disabled={leaving.isBusy} onClick={() => void leaving.run(id)}>
+              <Button className="small" disabled={unfollowUser.isBusy} onClick={() => void unfollowUser.run(id)}>
                 取消关注
               </Button>
             )}
@@ -135,7 +135,7 @@ export function BlacklistPage({ user }: SettingsParts) {
       await siteApi.post("/user/blacklist", { target_id: target.trim() });
       setTarget(now => (now === target ? "" : now));
     });
-  const remove = (target_id: string) => changing.run(() => siteApi.del("/user/blacklist", { target_id }));
+  const removeFromBlacklist = (target_id: string) => changing.run(() => siteApi.del("/user/blacklist", { target_id }));
   return (
     <>
       <h3 id={label}>黑名单</h3>
@@ -157,7 +157,7 @@ export function BlacklistPage({ user }: SettingsParts) {
           all.map(({ id, name }) => (
             <div className="ui-line l-person" key={id}>
               <b translate="no">{name}</b>
-              <Button className="small danger" disabled={changing.isBusy} onClick={() => void remove(id)}>
+              <Button className="small danger" disabled={changing.isBusy} onClick={() => void removeFromBlacklist(id)}>
                 移出
               </Button>
             </div>

@@ -6,7 +6,7 @@ import { usePart } from "../controls/store";
 import { Word } from "../conversation/foot-pieces";
 import type { Play } from "../conversation/play-state";
 import { Face } from "./face";
-import { type CallPhase, formatCallClock, holdToTalk, releaseTalk, type VoiceCall } from "./voice-call";
+import { type CallPhase, formatCallClock, releaseHoldToTalk, startHoldToTalk, type VoiceCall } from "./voice-call";
 import "./call-overlay.css";
 
 interface CallParts {
@@ -32,8 +32,8 @@ export function CallOverlay({ call, play, character, onHangUp }: CallParts) {
   const said = usePart(call, state => state.said);
   const heard = usePart(call, state => state.heard);
   const isClosed = phase === "thinking" || phase === "speaking";
-  const hold = () => void holdToTalk(call);
-  const release = () => releaseTalk(call);
+  const hold = () => void startHoldToTalk(call);
+  const release = () => releaseHoldToTalk(call);
   const byKey = (act: () => void) => (event: KeyboardEvent) => {
     if (event.key !== " " && event.key !== "Enter") return;
     event.preventDefault();

@@ -28,20 +28,20 @@ function Characters({ wanted, conversation }: PageParts) {
   /** It belongs to the first character alone. */
   const first = useRef(conversation);
 
-  function choose(character: SiteCharacter): void {
+  function chooseCharacter(character: SiteCharacter): void {
     setTalk(beginTalk(character, !user, first.current));
     first.current = "";
   }
   const isHere = characters.value !== undefined;
   const goOn = useEffectEvent(() => {
     const last = characters.value?.find(({ id }) => id === (wanted ?? lastCharacter()));
-    if (last && user && !talk) choose(last);
+    if (last && user && !talk) chooseCharacter(last);
   });
   // Before the first picture, or those whom one could choose would show for a moment.
   useLayoutEffect(() => {
     if (isHere) goOn();
   }, [isHere]);
 
-  if (!talk) return <CharacterGallery characters={characters} onChoose={choose} />;
-  return <CharacterChat talk={talk} characters={characters.value ?? []} onChoose={choose} />;
+  if (!talk) return <CharacterGallery characters={characters} onChoose={chooseCharacter} />;
+  return <CharacterChat talk={talk} characters={characters.value ?? []} onChoose={chooseCharacter} />;
 }

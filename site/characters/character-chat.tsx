@@ -11,8 +11,8 @@ import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
 import { MemoryBoostModal } from "../conversation/memory-boost";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
-import { chooseModel, chosenModel, type Play } from "../conversation/play-state";
-import { stopReply } from "../conversation/play-turns";
+import { choosePlayModel, chosenModel, type Play } from "../conversation/play-state";
+import { stopPlayReply } from "../conversation/play-turns";
 import { agreesToSpeech, isSecurePage } from "../conversation/speech";
 import { useVisit } from "../conversation/use-visit";
 import { VoiceCostPanel } from "../conversation/voice-cost-panel";
@@ -28,7 +28,7 @@ import { CharacterHead } from "./character-head";
 import { CharacterSide } from "./character-side";
 import { createTalkTools } from "./message-tools";
 import { RefreshDialog } from "./refresh-dialog";
-import { silence, unlockPlayback } from "./reply-voice";
+import { silence, unlockAudioPlayback } from "./reply-voice";
 import { pathOfTalk, type Talk } from "./talk";
 import { useVoices } from "./use-voices";
 import { endCall, startCall } from "./voice-call";
@@ -84,7 +84,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   // A model that isn't offered any more gives way to the one that speaks in its place.
   const model = usePart(play, state => (chosenModel(state) ?? state.models[0])?.model);
   useEffect(() => {
-    if (config && model) chooseModel(play, model);
+    if (config && model) choosePlayModel(play, model);
   }, [play, config, model]);
   useKeyboardViewport();
 
@@ -95,7 +95,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   const agrees = async (answer: string) =>
     !!ownVoice.eff || choice.isReading || agreesToSpeech(answer, speechPrice?.(choice.model));
 
-  async function callUp(): Promise<void> {
+  async function startVoiceCall(): Promise<void> {
     if (!user) {
       signIn();
       return;
@@ -107,13 +107,13 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
     change(play, { info: "", alert: isPossible ? "" : reason });
     if (!isPossible || !(await agrees("开始通话"))) return;
     silence(voice);
-    void unlockPlayback(voice);
+    void unlockAudioPlayback(voice);
     void startCall(call);
   }
 
   /** What was said and isn't answered yet comes back into the input. */
   function hangUp(): void {
-    stopReply(play);
+    stopPlayReply(play);
     silence(voice);
     endCall(call);
   }
@@ -160,7 +160,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
             if (choice.isReading) silence(voice);
             if (await agrees("开启播报")) choice.setReading(!choice.isReading);
           }}
-          onCall={callUp}
+          onCall={startVoiceCall}
           onWhole={() => setWhole(!isWhole)}
         />
         <VoiceCostPanel price={speechPrice?.(choice.model)} byok={!!ownVoice.eff} />

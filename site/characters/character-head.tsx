@@ -3,7 +3,7 @@ import type { ByokSelection } from "../controls/byok";
 import { OwnModels } from "../controls/own-models";
 import { TextButton } from "../controls/pieces";
 import { usePart } from "../controls/store";
-import { chooseModel } from "../conversation/play-state";
+import { choosePlayModel } from "../conversation/play-state";
 import { Face } from "./face";
 import { modelGroups, type Talk } from "./talk";
 import type { VoiceChoice } from "./voice-choice";
@@ -89,7 +89,7 @@ function Models({ talk, ownText, ownVoice, voice, speechPrice }: HeadParts) {
       ) : (
         <label>
           文本模型
-          <select value={model} onChange={event => chooseModel(play, event.target.value)}>
+          <select value={model} onChange={event => choosePlayModel(play, event.target.value)}>
             {models.length === 0 && <option>{model}</option>}
             {modelGroups(models).map(group => {
               const options = group.models.map(({ id, label, model, price }) => (

@@ -4,7 +4,7 @@ import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../co
 import { branchFrom, editMessage } from "../conversation/play-edits";
 import type { Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
-import { type ReplyVoice, toggleReply } from "./reply-voice";
+import { type ReplyVoice, toggleReplyAudio } from "./reply-voice";
 
 const ABOUT_DELETING = "确认删除这条消息？";
 
@@ -55,7 +55,7 @@ function PlayButton({ play, voice, id }: { play: Play; voice: ReplyVoice; id: st
   async function playVoice(): Promise<void> {
     change(play, { alert: "", info: "" });
     try {
-      await toggleReply(voice, { id, text: shownText(id) });
+      await toggleReplyAudio(voice, { id, text: shownText(id) });
     } catch (error) {
       change(play, { alert: (error as Error).message });
     }

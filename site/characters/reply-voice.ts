@@ -50,7 +50,7 @@ export function createReplyVoice(speech: ReplyVoice["speech"]): ReplyVoice {
 export const speechTextLimit = (model: string): number => (model.includes("async") ? 8000 : 1500);
 
 /** Plays a reply, or pauses the one that is heard. It goes on from there when it is played again. */
-export async function toggleReply(voice: ReplyVoice, reply: Spoken): Promise<void> {
+export async function toggleReplyAudio(voice: ReplyVoice, reply: Spoken): Promise<void> {
   if (voice.state.playing === reply.id) voice.sound.pause();
   else await speakReply(voice, reply, { tries: 1, refusal: "播放失败，请再点一次" });
 }
@@ -142,7 +142,7 @@ export function silence(voice: ReplyVoice): void {
 const SILENCE = "data:audio/wav;base64,UklGRiQAAABXQVZFZm10IBAAAAABAAEAgD4AAIA+AAABAAgAZGF0YQAAAAA=";
 
 /** Plays nothing while the reader touches the page, so that the browser lets it be heard later by itself. */
-export async function unlockPlayback({ sound }: ReplyVoice): Promise<void> {
+export async function unlockAudioPlayback({ sound }: ReplyVoice): Promise<void> {
   if (sound.getAttribute("src")) return;
   sound.src = SILENCE;
   sound.muted = true;

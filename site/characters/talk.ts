@@ -1,5 +1,5 @@
 import type { SiteCharacter } from "../../contract/online";
-import { conversationKey } from "../conversation/play-place";
+import { playConversationKey } from "../conversation/play-place";
 import { createPlay, type Manner, type Play, type PlayState } from "../conversation/play-state";
 import { postExperienceEvent } from "../requests/experiences";
 import { recall, remember } from "../requests/page-memory";
@@ -26,7 +26,7 @@ export const lastCharacter = (): string | null => recall(LAST_CHARACTER);
 /** A named conversation is the one that opens, if the reader has it with this character. */
 export function beginTalk(character: SiteCharacter, isGuest: boolean, conversation = ""): Talk {
   const play = createPlay({ id: character.id, isPreview: false, isCharacter: true }, isGuest, manner);
-  if (conversation) remember(conversationKey(play.place), conversation);
+  if (conversation) remember(playConversationKey(play.place), conversation);
   remember(LAST_CHARACTER, character.id);
   postExperienceEvent("chat", "choose", character.id);
   return { character, play };

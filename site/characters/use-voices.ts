@@ -5,7 +5,14 @@ import { shownText } from "../conversation/message-row";
 import type { Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
 import { listen } from "../requests/listen";
-import { createReplyVoice, type ReplyVoice, type Spoken, silence, speakReply, unlockPlayback } from "./reply-voice";
+import {
+  createReplyVoice,
+  type ReplyVoice,
+  type Spoken,
+  silence,
+  speakReply,
+  unlockAudioPlayback,
+} from "./reply-voice";
 import { type CallParts, createVoiceCall, endCall, type VoiceCall } from "./voice-call";
 
 /** Whoever waits on the telephone sooner reads a reply than waits for its sound. */
@@ -42,7 +49,7 @@ export function useVoices(
     if (isGone) silence(voice);
   }, [isGone, voice]);
   useEffect(() => {
-    const unlock = () => void unlockPlayback(voice);
+    const unlock = () => void unlockAudioPlayback(voice);
     // With each line that is sent, as some browsers want it anew. A finger that is only laid down counts for nothing there.
     return listen({ click: unlock, keydown: ({ key }) => key === "Enter" && unlock() }, document);
   }, [voice]);
@@ -50,7 +57,7 @@ export function useVoices(
 }
 
 const partsOf = (play: Play, voice: ReplyVoice): CallParts => ({
-  async ask(words) {
+  async sendRecognizedText(words) {
     // What was typed before the call may still be waiting for its answer.
     const isBusy = !!play.state.work;
     const reply = await sendTurn(play, words);

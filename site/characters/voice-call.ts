@@ -33,7 +33,7 @@ export interface VoiceCall extends Store<CallState> {
 
 export interface CallParts {
   /** Sends what was said. Without a reply it has told why. */
-  ask(words: string): Promise<Spoken | null>;
+  sendRecognizedText(words: string): Promise<Spoken | null>;
   /** Settles when the reply has been heard to its end. */
   speak(reply: Spoken, onStart: () => void): Promise<void>;
   /** Shows a sentence about something that went wrong; an empty one takes the last away. */
@@ -50,7 +50,7 @@ export const createVoiceCall = (parts: CallParts): VoiceCall => ({
 
 export async function startCall(call: VoiceCall): Promise<void> {
   change(call, { isOn: true, phase: "idle", said: "", heard: "" });
-  await listen(call);
+  await startCallListening(call);
 }
 
 /** Nothing of the call goes on, and nobody hears the microphone any more. */
@@ -70,7 +70,7 @@ function nextStep(call: VoiceCall): number {
   return token;
 }
 
-async function listen(call: VoiceCall): Promise<void> {
+async function startCallListening(call: VoiceCall): Promise<void> {
   const token = nextStep(call);
   const isCurrent = () => call.gate.current(token);
   change(call, { phase: "idle" });
@@ -125,7 +125,7 @@ function record(call: VoiceCall, stream: MediaStream, token: number): void {
   } catch (error) {
     call.parts.tell(`录音启动失败：${(error as Error).message}`);
     // The hold button has closed the detector.
-    if (call.stream) void listen(call);
+    if (call.stream) void startCallListening(call);
   }
 }
 
@@ -141,10 +141,10 @@ async function understand(call: VoiceCall, clip: Blob): Promise<void> {
     change(call, { phase: "thinking" });
     const controller = call.gate.controller();
     try {
-      const words = await transcribe(clip, controller.signal);
+      const words = await transcribeRecording(clip, controller.signal);
       if (!isCurrent()) return;
       change(call, { said: words, heard: "" });
-      const reply = await call.parts.ask(words);
+      const reply = await call.parts.sendRecognizedText(words);
       if (reply && isCurrent()) await speak(call, reply, isCurrent);
     } catch (error) {
       if (isCurrent()) call.parts.tell((error as Error).message);
@@ -152,7 +152,7 @@ async function understand(call: VoiceCall, clip: Blob): Promise<void> {
       call.gate.release(controller);
     }
   }
-  if (isCurrent()) await listen(call);
+  if (isCurrent()) await startCallListening(call);
 }
 
 const LONGEST_LINE = 120;
@@ -170,7 +170,7 @@ async function speak(call: VoiceCall, reply: Spoken, isCurrent: () => boolean): 
 
 const LONGEST_TRANSCRIPTION_MS = 60_000;
 
-async function transcribe(clip: Blob, signal: AbortSignal): Promise<string> {
+async function transcribeRecording(clip: Blob, signal: AbortSignal): Promise<string> {
   const body = new FormData();
   // Each browser records in its own form.
   const type = /^audio\/\w+/.exec(clip.type)?.[0] ?? "audio/webm";
@@ -188,7 +188,7 @@ async function transcribe(clip: Blob, signal: AbortSignal): Promise<string> {
 }
 
 /** Records for as long as the button is held. While somebody is already being recorded, letting go sends their words. */
-export async function holdToTalk(call: VoiceCall): Promise<void> {
+export async function startHoldToTalk(call: VoiceCall): Promise<void> {
   call.isHeld = true;
   if (!["idle", "listening", "paused"].includes(call.state.phase)) return;
   const token = nextStep(call);
@@ -205,10 +205,10 @@ export async function holdToTalk(call: VoiceCall): Promise<void> {
   }
   call.stream = stream;
   if (call.isHeld) record(call, stream, token);
-  else await listen(call);
+  else await startCallListening(call);
 }
 
-export function releaseTalk(call: VoiceCall): void {
+export function releaseHoldToTalk(call: VoiceCall): void {
   if (!call.isHeld) return;
   call.isHeld = false;
   stopRecording(call);

@@ -51,23 +51,23 @@ function Rooms() {
     setCurrent(id);
     setChoosing(false);
   }
-  function open(id: string): void {
+  function openRoom(id: string): void {
     choices.current++;
     if (matchMedia("(max-width: 768px)").matches) void navigate(location, { state: { room: id } });
     else show(id);
   }
 
-  async function openDirect(target_user_id: string): Promise<void> {
+  async function openDirectMessage(target_user_id: string): Promise<void> {
     const choice = ++choices.current;
     const { room_id } = await siteApi.post<{ room_id: string }>("/rooms/direct", { target_user_id });
     await rooms.reload();
     // The reader may have gone elsewhere meanwhile.
-    if (choice === choices.current) open(room_id);
+    if (choice === choices.current) openRoom(room_id);
   }
 
   return (
     <div ref={box} className={`l-rooms${isChoosing ? " l-choosing" : ""}`}>
-      <RoomSide rooms={rooms} current={current} onOpen={open} onDirect={openDirect} />
+      <RoomSide rooms={rooms} current={current} onOpen={openRoom} onDirect={openDirectMessage} />
       {!current && <NoRoom />}
       {opened.map(id => (
         <Activity key={id} mode={id === current ? "visible" : "hidden"}>

@@ -38,13 +38,13 @@ export function ComposeForm({
     const next = { ...fields, section, ...changed };
     edit({ ...changed, section: next.title || next.content ? next.section : undefined });
   };
-  const publishing = useAction(async () => {
+  const publishForumPost = useAction(async () => {
     const { id } = await siteApi.post<{ id: string }>("/forum/posts", { section_id: section, title, content });
     drop(fields);
     onPublished(id);
   });
   return (
-    <Form className="ui-paper l-compose" onSend={() => publishing.run()}>
+    <Form className="ui-paper l-compose" onSend={() => publishForumPost.run()}>
       <label>
         板块
         <select
@@ -61,10 +61,10 @@ export function ComposeForm({
           ))}
         </select>
       </label>
-      <PostFields ref={ref} fields={fields} isResting={publishing.isBusy} onChange={write} />
-      <Notice of={publishing} />
-      <Button type="submit" className="primary" disabled={publishing.isBusy}>
-        {publishing.isBusy ? "正在处理…" : "发布"}
+      <PostFields ref={ref} fields={fields} isResting={publishForumPost.isBusy} onChange={write} />
+      <Notice of={publishForumPost} />
+      <Button type="submit" className="primary" disabled={publishForumPost.isBusy}>
+        {publishForumPost.isBusy ? "正在处理…" : "发布"}
       </Button>
     </Form>
   );

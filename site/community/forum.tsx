@@ -80,7 +80,7 @@ export function Forum({ name }: { name: string }) {
     setWriting(false);
     setShown({ section, type: shown.type });
   }
-  function open(id: string, from: HTMLElement | null): void {
+  function openForumPost(id: string, from: HTMLElement | null): void {
     place.current = scrollY;
     const { nextElementSibling: next, previousElementSibling: previous } = from?.closest("li") ?? {};
     rows.current = [from, next?.querySelector("button"), previous?.querySelector("button")];
@@ -130,7 +130,7 @@ export function Forum({ name }: { name: string }) {
               onPublished={id => {
                 endWriting();
                 void renew();
-                open(id, composer.current);
+                openForumPost(id, composer.current);
               }}
             />
           </Activity>
@@ -139,7 +139,7 @@ export function Forum({ name }: { name: string }) {
               items.length > 0 ? (
                 <ul className="l-posts">
                   {items.map(post => (
-                    <PostRow key={post.id} post={post} onOpen={open} />
+                    <PostRow key={post.id} post={post} onOpen={openForumPost} />
                   ))}
                 </ul>
               ) : (

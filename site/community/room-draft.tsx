@@ -20,14 +20,14 @@ export const MOST_PICTURES = 4;
 export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
   const { content, images } = writing?.fields ?? { content: "", images: [] };
   const field = useRef<HTMLTextAreaElement>(null);
-  const attach = useAction(async (file: File) => {
+  const attachRoomImage = useAction(async (file: File) => {
     if (images.length >= MOST_PICTURES) throw new Error(`最多 ${MOST_PICTURES} 张图片`);
     const address = await uploadMedia(file);
     writing?.write(({ images }) => ({ images: [...images, address] }));
   });
   const dictation = useDictation(text => writing?.write(({ content }) => ({ content: content + text })));
   const warning = warningOf(writing?.sending.failure ?? "");
-  const isReady = !!writing && !attach.isBusy && content.trim() !== "";
+  const isReady = !!writing && !attachRoomImage.isBusy && content.trim() !== "";
 
   useEffect(() => {
     // On a screen that is touched, it would bring up the keyboard over what was said.
@@ -36,7 +36,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
 
   function send(): void {
     if (!isReady) return;
-    attach.clear();
+    attachRoomImage.clear();
     void writing.sending.run();
     field.current?.focus();
   }
@@ -51,10 +51,10 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
     <footer>
       {writing && !warning && <Notice of={writing.sending} />}
       {warning && <ViolationDialog text={warning} onClose={() => writing?.sending.clear()} />}
-      <Notice of={attach} />
+      <Notice of={attachRoomImage} />
       <Notice of={dictation} />
       <Form className="l-room-draft" onSend={() => send()}>
-        {attach.isBusy && <div className="ui-tide" />}
+        {attachRoomImage.isBusy && <div className="ui-tide" />}
         {images.length > 0 && (
           <div className="l-attached">
             {images.map((address, place) => (
@@ -84,8 +84,8 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
           <FileButton
             accept={pictureTypes.join()}
             className="l-room-sign"
-            disabled={!writing || attach.isBusy}
-            onFile={file => void attach.run(file)}
+            disabled={!writing || attachRoomImage.isBusy}
+            onFile={file => void attachRoomImage.run(file)}
           >
             <span aria-hidden="true">📷</span>
             <span className="ui-hidden">图片</span>

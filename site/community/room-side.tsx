@@ -70,7 +70,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
   const [keywords, setKeywords] = useState("");
   const [found, setFound] = useState<{ keywords: string; people: Person[] } | null>(null);
   const visit = useAction(onDirect);
-  const search = useAction(async () => {
+  const searchUsers = useAction(async () => {
     setFound({ keywords, people: await siteApi.list("/user/search", { keywords: keywords.trim() }) });
   });
   const change = useAction(async (task: () => Promise<unknown>) => {
@@ -78,13 +78,13 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
     await friends.reload();
   });
 
-  const add = (target_id: string) =>
+  const addFriend = (target_id: string) =>
     change.run(async () => {
       await siteApi.post("/user/friends", { target_id });
       setKeywords(now => (now === keywords ? "" : now));
       setFound(null);
     });
-  async function remove(target_id: string): Promise<void> {
+  async function removeFriend(target_id: string): Promise<void> {
     if (await ask("确定删除该好友？", "删除")) await change.run(() => siteApi.del("/user/friends", { target_id }));
   }
 
@@ -103,7 +103,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
             title="删除好友"
             aria-label={`删除好友 ${name}`}
             disabled={change.isBusy}
-            onClick={() => void remove(id)}
+            onClick={() => void removeFriend(id)}
           >
             ✕
           </button>
@@ -111,7 +111,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
       ))}
       {friends.value?.length === 0 && <p className="l-muted l-none">还没有好友，搜索添加一个吧～</p>}
       <Notice of={visit} />
-      <LineForm label="搜索用户名添加好友" button="搜索" text={keywords} onText={setKeywords} action={search} />
+      <LineForm label="搜索用户名添加好友" button="搜索" text={keywords} onText={setKeywords} action={searchUsers} />
       {/* Other words may have been typed before it came. */}
       {found?.keywords === keywords && (
         <ul className="l-room-found">
@@ -119,7 +119,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
             <li key={id}>
               <span translate="no">{name}</span>
               <small>Lv.{level}</small>
-              <TextButton disabled={change.isBusy} onClick={() => void add(id)}>
+              <TextButton disabled={change.isBusy} onClick={() => void addFriend(id)}>
                 ＋ 加好友
               </TextButton>
             </li>
@@ -127,7 +127,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
           {found.people.length === 0 && <li>没有找到这位用户。</li>}
         </ul>
       )}
-      <Notice of={search} />
+      <Notice of={searchUsers} />
       <Notice of={change} />
     </>
   );

@@ -36,11 +36,11 @@ const useField = (): SetField => use(FieldContext);
 
 /** How the site looks and what it calls itself. Nothing reaches a reader before it is saved. */
 export function UiWorkbench() {
-  const { value: stored, reload, change: show } = useCard("look", loadLook);
+  const { value: stored, reload, change: show } = useCard("look", loadUiWorkbench);
   const state = useWords("edits of look", noEdits, wordsIn);
   const edits = usePart(state, ({ edits }) => edits);
 
-  const set: SetField = (path, value) => {
+  const setWorkbenchField: SetField = (path, value) => {
     if (!stored) return;
     const { edits } = state.state;
     const [outer = "", inner] = path.split(".");
@@ -51,7 +51,7 @@ export function UiWorkbench() {
   /** Only this takes away what hasn't been saved. */
   async function loadAnew(): Promise<void> {
     if (isEdited(state.state) && !(await ask("对外观的修改还没有保存。", "舍弃修改"))) return;
-    const newest = await loadLook();
+    const newest = await loadUiWorkbench();
     if (stored) show(() => newest);
     else await reload();
     change(state, { edits: {} });
@@ -59,7 +59,7 @@ export function UiWorkbench() {
 
   /** What somebody else has saved since stays, as far as it isn't changed here too. */
   async function saveUiAndSync(): Promise<string> {
-    const { contact, peers, mascots: _, ...ui } = laidOver(await loadLook(), edits);
+    const { contact, peers, mascots: _, ...ui } = laidOver(await loadUiWorkbench(), edits);
     const list = wordsOf(peers);
     const answer = await siteApi.post<Pick<KeptLook, "ui">>("/admin/ui", { ui, contact, peers: list });
     show(() => ({ ...workbenchOf({ ui: answer.ui, contact, peers: list }), peers }));
@@ -85,7 +85,7 @@ export function UiWorkbench() {
       </header>
       <p className="ad-line">主题色 · 背景 · 看板娘 · 品牌文案与开关 · 图标 · 客服 · 双服务器同步（保存后全站生效）</p>
       {stored ? (
-        <FieldContext value={set}>
+        <FieldContext value={setWorkbenchField}>
           <Bench bench={laidOver(stored, edits)} />
         </FieldContext>
       ) : (
@@ -101,7 +101,7 @@ const isEdited = ({ edits }: typeof noEdits): boolean => Object.keys(edits).leng
 
 const wordsIn = (state: typeof noEdits) => (isEdited(state) ? state : undefined);
 
-const loadLook = async (): Promise<Workbench> => workbenchOf(await siteApi.get<KeptLook>("/admin/ui"));
+const loadUiWorkbench = async (): Promise<Workbench> => workbenchOf(await siteApi.get<KeptLook>("/admin/ui"));
 
 function workbenchOf({ ui, contact, peers = [] }: KeptLook): Workbench {
   return { ...wholeSiteUi(ui), contact: { ...defaultContact, ...contact }, peers: peers.join("\n") };

@@ -13,7 +13,7 @@ export function UsageBoard() {
   const admin = useAdmin();
   const state = useCardState("usage", { page: 1 });
   const wanted = usePart(state, ({ page }) => page);
-  const card = useCard("usage", () => loadUsage(state.state.page), { part: `${wanted}`, everyMs: EVERY_MS });
+  const card = useCard("usage", () => loadUsagePage(state.state.page), { part: `${wanted}`, everyMs: EVERY_MS });
   if (!card.value) return null;
   const { today, all, hourly, byModel, byType, byApp, recent } = card.value;
 
@@ -105,7 +105,7 @@ export function UsageBoard() {
 }
 
 /** The calls of a day grow fewer by night. */
-const loadUsage = (page: number) =>
+const loadUsagePage = (page: number) =>
   askPage(page, PAGE_SIZE, async page => {
     const record = await siteApi.get<ModelUse>("/admin/api-stats", { page });
     return { ...record, total: record.recentTotal ?? 0 };

@@ -17,7 +17,15 @@ import { prepareRichText } from "../texts/message";
 import { plainProse } from "../texts/prose";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import { updateRows } from "./message-rows";
-import { belongsTo, conversationKey, introKey, modelKey, type PlayPlace, placeFields, sheetKey } from "./play-place";
+import {
+  inPreviewScope,
+  introKey,
+  modelKey,
+  type PlayPlace,
+  placeFields,
+  playConversationKey,
+  sheetKey,
+} from "./play-place";
 import {
   dropStored,
   endTask,
@@ -65,11 +73,11 @@ async function load(play: Play): Promise<void> {
   const { place } = play;
   if (play.isGuest) return loadForGuest(play);
   const holds = sameView(play);
-  const world = findWorld(place);
+  const world = loadPlayApp(place);
   // The conversations of a draft depend on its version.
   const conversations = place.isPreview ? null : listConversations(play);
   conversations?.catch(() => {});
-  const last = place.isPreview ? null : recall(conversationKey(place));
+  const last = place.isPreview ? null : recall(playConversationKey(place));
   const early = last ? { ...askFor(place, last), id: last } : undefined;
   if (last) play.line = openLine(place, last, play.line.brought);
   void loadModels(play);
@@ -105,7 +113,7 @@ async function loadForGuest(play: Play): Promise<void> {
 }
 
 /** A work that isn't on the shelf can still be one's own draft. */
-async function findWorld(place: PlayPlace): Promise<{ app: WorldApp; isPrivate: boolean }> {
+async function loadPlayApp(place: PlayPlace): Promise<{ app: WorldApp; isPrivate: boolean }> {
   const ownPath = `/my/apps/${place.id}`;
   if (place.isPreview) return { ...(await siteApi.get<WorldAnswer>(ownPath)), isPrivate: false };
   try {
@@ -119,7 +127,7 @@ async function findWorld(place: PlayPlace): Promise<{ app: WorldApp; isPrivate: 
 /** Shows what is said of the world now, such as its rating. */
 export async function refreshWorld(play: Play): Promise<void> {
   const { visit } = play;
-  const answer = await findWorld(play.place).catch(() => null);
+  const answer = await loadPlayApp(play.place).catch(() => null);
   if (answer && play.visit === visit) change(play, { world: answer.app });
 }
 
@@ -158,7 +166,7 @@ function ownConversations(play: Play): { app_id: string; preview_version?: numbe
 export async function listConversations(play: Play): Promise<Conversation[]> {
   const wanted = ownConversations(play);
   const items = await siteApi.list<Conversation>("/apps/conversations", wanted);
-  return items.filter(one => belongsTo(play.place, one, wanted.preview_version));
+  return items.filter(one => inPreviewScope(play.place, one, wanted.preview_version));
 }
 
 export const searchConversations = (play: Play, text: string, offset: number): Promise<SearchAnswer> =>
@@ -167,7 +175,7 @@ export const searchConversations = (play: Play, text: string, offset: number): P
 /** Opens the conversation of last time, the latest one, or a first one. */
 async function showLast(play: Play, conversations: Conversation[], wishes: OpeningWishes = {}): Promise<void> {
   change(play, { conversations });
-  const remembered = recall(conversationKey(play.place, previewVersion(play)));
+  const remembered = recall(playConversationKey(play.place, previewVersion(play)));
   const conversation = conversations.find(({ id }) => id === remembered) ?? conversations[0];
   if (conversation) await openConversation(play, conversation.id, wishes);
   else await beginConversation(play);
@@ -188,7 +196,7 @@ export async function beginConversation(play: Play): Promise<void> {
   try {
     const made = await siteApi.post<Conversation>("/apps/conversations", { app_id: place.id, ...placeFields(place) });
     if (play.visit !== visit) return;
-    if (!belongsTo(place, made)) throw new Error("会话模式不匹配，请重新打开预览。");
+    if (!inPreviewScope(place, made)) throw new Error("会话模式不匹配，请重新打开预览。");
     const others = play.state.conversations.filter(({ id }) => id !== made.id);
     change(play, { conversations: [made, ...others] });
     await openConversation(play, made.id, { isNew: true });
@@ -249,7 +257,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   // Pressed twice, it opens once.
   if (!isAnother && state.opening.state === "loading" && !reach) return;
   const conversation = state.conversations.find(one => one.id === id);
-  if (conversation && !belongsTo(place, conversation)) {
+  if (conversation && !inPreviewScope(place, conversation)) {
     change(play, { alert: "不能在当前模式打开这个会话。" });
     return;
   }
@@ -280,12 +288,12 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
       statement: "",
       backdrop: null,
       unfinished: "",
-      refreshed: null,
+      refreshNote: null,
       memoryBoost: false,
     }),
     draft,
   });
-  remember(conversationKey(place, conversation?.preview_version ?? previewVersion(play)), id);
+  remember(playConversationKey(place, conversation?.preview_version ?? previewVersion(play)), id);
   const isSame = sameView(play);
   // The reader may have gone elsewhere and come back, which asks anew.
   const holds = () => isSame() && play.state.opening === opening;
@@ -552,15 +560,15 @@ function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayS
 }
 
 /** Shows what has become of the pictures of a reply. */
-export function placeMedia(play: Play, message: string, items: ReplyMedia[], isNewBackdrop: boolean): void {
+export function placeMedia(play: Play, message: string, items: ReplyMedia[], newBackdrop: boolean): void {
   const { messages, backdrop } = play.state;
   const item = items.find(one => one.backdrop)?.id;
   const isOwn = backdrop?.message === message;
   change(play, {
-    messages: updateRows(messages, message, items, isNewBackdrop),
+    messages: updateRows(messages, message, items, newBackdrop),
     backdrop: item ? { message, item } : isOwn ? null : backdrop,
   });
-  if (isNewBackdrop) play.onBackdrop?.();
+  if (newBackdrop) play.onBackdrop?.();
 }
 
 export async function deleteConversation(play: Play, id: string): Promise<void> {

@@ -4,7 +4,7 @@ import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";
 import { type Play, setDraft } from "./play-state";
-import { sendTurn, stopReply } from "./play-turns";
+import { sendTurn, stopPlayReply } from "./play-turns";
 
 const FIELD = "l-draft";
 
@@ -85,7 +85,7 @@ export function DraftBox({ play }: { play: Play }) {
         {work && (
           <Button
             onClick={() => {
-              stopReply(play);
+              stopPlayReply(play);
               readOn(play);
             }}
           >

@@ -85,14 +85,14 @@ function AuthorForm({ play, config }: IntroParts) {
 
   useEffect(() => {
     /** What has been entered so far. A form that doesn't answer has entered nothing. */
-    play.readForm = () =>
+    play.collectPreChatForm = () =>
       new Promise(resolve => {
         answer.current = resolve;
         setTimeout(resolve, hasCome.current ? LONGEST_ANSWER_MS : ANSWER_MS, {});
         frame.current?.contentWindow?.postMessage({ type: "lxy-form-collect" }, "*");
       });
     return () => {
-      play.readForm = undefined;
+      play.collectPreChatForm = undefined;
     };
   }, [play]);
 
@@ -112,7 +112,7 @@ function CharacterSheet({ play }: { play: Play }) {
   const values = usePart(play, state => state.values);
   const [done, setDone] = useState("");
 
-  async function take(): Promise<void> {
+  async function copyCharacterSheet(): Promise<void> {
     const missing = missingFields(fields, values);
     if (missing.length) {
       change(play, { alert: `请先填写：${missing.join("、")}` });
@@ -131,7 +131,7 @@ function CharacterSheet({ play }: { play: Play }) {
     }, SAID_MS);
   }
 
-  function roll(): void {
+  function randomCharacterSheet(): void {
     const info = "🎲 已为你生成一份角色设定，可继续自由修改";
     fillIn(play, { ...values, ...randomValues(fields, values) });
     change(play, { alert: "", info });
@@ -158,10 +158,10 @@ function CharacterSheet({ play }: { play: Play }) {
         ))}
       </div>
       <footer>
-        <TextButton data-steps="" onClick={roll}>
+        <TextButton data-steps="" onClick={randomCharacterSheet}>
           🎲 随机生成
         </TextButton>
-        <Button className="primary" disabled={!!done} onClick={() => void take()}>
+        <Button className="primary" disabled={!!done} onClick={() => void copyCharacterSheet()}>
           <span aria-hidden="true">{done ? "✓" : "📋"}</span>
           {done || "一键复制 — 填入输入框"}
         </Button>

@@ -49,7 +49,7 @@ export interface MediaPanelProps {
   /** The pictures that the player sent with the question. */
   sourceImages: string[];
   /** A picture has been placed, taken out or removed. True when it has just become what lies behind the story. */
-  onPlacement(items: ReplyMedia[], isNewBackdrop: boolean): void;
+  onPlacement(items: ReplyMedia[], newBackdrop: boolean): void;
   onClose(): void;
 }
 

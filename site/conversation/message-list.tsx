@@ -240,7 +240,7 @@ function useReadOut(
   reply = "",
 ): void {
   const before = useRef<{ openId: string; reply: string }>(null);
-  const renewed = usePart(play, ({ refreshed }) => (refreshed?.state === "done" ? refreshed.id : ""));
+  const renewed = usePart(play, ({ refreshNote }) => (refreshNote?.state === "done" ? refreshNote.id : ""));
   useEffect(() => {
     const reply = renewed && `[data-session-message="${CSS.escape(renewed)}"] .bubble`;
     if (reply) speak(list.current?.querySelector(reply)?.textContent ?? "");

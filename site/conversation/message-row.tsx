@@ -84,7 +84,7 @@ export const ReplyMessage = memo(function ReplyMessage({ isFar, cgImages, hits, 
   const { play, row, texts, hasTools, tools } = parts;
   const { id, answer, plain_text, model, created_at, input_cost, output_cost } = row;
   const isEditing = usePart(play, state => state.editing?.id === id);
-  const note = usePart(play, state => (state.refreshed?.id === id ? state.refreshed : null));
+  const note = usePart(play, state => (state.refreshNote?.id === id ? state.refreshNote : null));
   const pictures = useMemo(() => matchCgImages(cgImages, answer).chat, [cgImages, answer]);
   if (isEditing) return <MessageEditor play={play} rows={3} saveLabel="保存" />;
   const text =

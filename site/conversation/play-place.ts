@@ -30,13 +30,13 @@ export function withoutWords(query: URLSearchParams): URLSearchParams {
 export const placeFields = ({ isPreview }: PlayPlace): { preview?: "draft" } => (isPreview ? { preview: "draft" } : {});
 
 /** The conversations of a draft belong to the version that they were begun with. */
-export function belongsTo({ isPreview }: PlayPlace, conversation: Conversation, version?: number): boolean {
+export function inPreviewScope({ isPreview }: PlayPlace, conversation: Conversation, version?: number): boolean {
   if (!isPreview) return conversation.preview !== "draft";
   return conversation.preview === "draft" && (!version || Number(conversation.preview_version) === version);
 }
 
 /** Where the page remembers the conversation that it opens next time. */
-export function conversationKey({ id, isPreview, isCharacter }: PlayPlace, version?: number): string {
+export function playConversationKey({ id, isPreview, isCharacter }: PlayPlace, version?: number): string {
   if (isCharacter) return `bm_xy_conv_${id}`;
   return isPreview ? `bm_play_preview_conv_${id}_v${version || "latest"}` : `bm_play_conv_${id}`;
 }

@@ -16,7 +16,7 @@ import {
 } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
 import { chosenModel, createPlay, endIntro, fillIn, type Play, type PlayState, setDraft } from "./play-state";
-import { refreshReply, sendTurn, stopReply } from "./play-turns";
+import { refreshReply, sendTurn, stopPlayReply } from "./play-turns";
 import { leave } from "./unsent-line";
 
 let site: RunningSite;
@@ -273,7 +273,7 @@ test("stopping works without the service, and drops what comes late", async () =
   await until(play, ({ arriving }) => arriving === "灯");
   setDraft(play, "然后下船");
 
-  stopReply(play);
+  stopPlayReply(play);
   goOn();
   await sent;
   end();
@@ -499,7 +499,7 @@ test("a failed edit keeps its words, and one that branches opens the branch", as
   await until(play, ({ arriving }) => arriving !== "");
   await saveEdit(play);
   expect(shown(play).at(-1)).toBe("等船");
-  stopReply(play);
+  stopPlayReply(play);
   await turn;
   site.models.reply("灯停了。门开了。");
 
@@ -516,7 +516,7 @@ test("a reply is written anew in its place", async () => {
   site.models.reply("换了一个人来开门。");
   await refreshReply(play, id);
   expect(play.state.messages.at(-1)).toMatchObject({ id, answer: "换了一个人来开门。", model: "MiniMax-M2.1" });
-  expect(play.state.refreshed).toEqual({ id, state: "done", text: "已刷新这条回复。" });
+  expect(play.state.refreshNote).toEqual({ id, state: "done", text: "已刷新这条回复。" });
   await deleteMessage(play, id);
   expect(play.state.messages.some(row => row.id === id)).toBe(false);
 });

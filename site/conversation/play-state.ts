@@ -38,7 +38,7 @@ export interface Play extends Store<PlayState> {
   /** What has been typed in the open conversation. */
   line: OpenLine;
   /** Sends that weren't acknowledged: repeated unchanged, they keep their request id. */
-  readonly attempts: SendAttempts;
+  readonly replayIds: SendAttempts;
   /** Replies are shown while they are being written. */
   isStreamed: boolean;
   /** The reader's own model, which then writes instead of the chosen one. */
@@ -48,7 +48,7 @@ export interface Play extends Store<PlayState> {
   /** The player has put another picture behind the story. */
   onBackdrop?: () => void;
   /** Reads the author's form while it is on the page. */
-  readForm?: () => Promise<Record<string, unknown>>;
+  collectPreChatForm?: () => Promise<Record<string, unknown>>;
   /** Ends what is being written into a message, unless the reader wants to keep it. Absent before the first time. */
   stopEditing?: () => Promise<boolean>;
   /** The reader has been told that a refreshed reply doesn't come back. */
@@ -121,7 +121,7 @@ export interface PlayState {
   arriving: string;
   /** What there is of a reply that broke off. It isn't stored. */
   unfinished: string;
-  refreshed: RefreshNote | null;
+  refreshNote: RefreshNote | null;
   editing: Editing | null;
 
   /** The model that writes: the id of its connection, or its name. Empty leaves it to the settings. */
@@ -197,7 +197,7 @@ export const newState: PlayState = {
   work: null,
   arriving: "",
   unfinished: "",
-  refreshed: null,
+  refreshNote: null,
   editing: null,
   model: "",
   memoryBoost: false,
@@ -223,7 +223,7 @@ export const createPlay = (place: PlayPlace, isGuest = false, manner = playing):
   lastTask: null,
   sending: new Set(),
   line: openLine(place),
-  attempts: new Map(),
+  replayIds: new Map(),
   isStreamed: true,
 });
 
@@ -252,7 +252,7 @@ export async function setPreferences(play: Play, fields: Partial<PlayerPreferenc
   await siteApi.put("/user/settings", body).catch(() => {});
 }
 
-export function chooseModel(play: Play, model: string): void {
+export function choosePlayModel(play: Play, model: string): void {
   remember(modelKey(play.place), model);
   change(play, { model });
 }
@@ -329,7 +329,7 @@ export function dropStored(play: Play): void {
   const { sent } = line.written.line;
   const isStored = (request: string) => state.messages.some(row => row.request_id === request);
   // Whoever says the same again means another turn.
-  for (const [key, { id }] of play.attempts) if (isStored(id)) play.attempts.delete(key);
+  for (const [key, { id }] of play.replayIds) if (isStored(id)) play.replayIds.delete(key);
   const rest = withoutPlayed({ words: state.draft, sent }, isStored);
   if (line.underway || rest.sent.length === sent.length) return;
   setDraft(play, rest.words, rest.sent);
@@ -381,5 +381,5 @@ export function endTask(play: Play): void {
   if (task && place.isCharacter) tellOfStop(task);
   task?.controller.abort();
   play.task = null;
-  if (play.state.work) change(play, { work: null, arriving: "", refreshed: null });
+  if (play.state.work) change(play, { work: null, arriving: "", refreshNote: null });
 }

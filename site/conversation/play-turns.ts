@@ -70,10 +70,10 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   }
   // Safari copies only at once.
   if (preferences.autoCopy) void copy(query).catch(() => {});
-  const inputs = (await play.readForm?.()) ?? entered(play.state, words);
+  const inputs = (await play.collectPreChatForm?.()) ?? entered(play.state, words);
   const pending = pendingRow(openId, query, again?.images ?? []);
-  const attempt = again?.id ?? openId;
-  const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
+  const attemptKey = again?.id ?? openId;
+  const requestId = submitId(play.replayIds, attemptKey, query, pending.images, inputs);
   if (holds()) {
     const messages = [...withoutChoices(play.state), pending];
     change(play, { values: inputs, ...latestOf(messages, play.state), landing: { at: "end" } });
@@ -92,7 +92,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   const isStored = !!end || (holds() && (await wasStored(play, requestId)));
   play.sending.delete(openId);
   if (isStored) {
-    play.attempts.delete(attempt);
+    play.replayIds.delete(attemptKey);
     remember(sheetKey(place, openId), null);
   }
   // Elsewhere, nothing is known of a turn that the page has given up. The conversation asks when it is opened again.
@@ -155,7 +155,7 @@ export async function refreshReply(
   if (!isIdle(play)) return;
   const holds = sameView(play);
   const task = beginTask(play, "refresh");
-  const note = (refreshed: RefreshNote) => change(play, { refreshed });
+  const note = (refreshed: RefreshNote) => change(play, { refreshNote: refreshed });
   let preview = "";
   const noteProgress = () => note({ id, state: "busy", text: "正在重做这条回复…", preview });
   noteProgress();
@@ -192,7 +192,7 @@ const refreshTexts: Record<RefreshStatus, string> = {
 };
 
 /** Stops the reply that is being written. The action comes back. */
-export function stopReply(play: Play): void {
+export function stopPlayReply(play: Play): void {
   const { task } = play;
   if (!task) return;
   tellOfStop(task);
@@ -207,7 +207,7 @@ const isIdle = ({ state, task, sending }: Play): boolean =>
 
 function beginTask(play: Play, work: "turn" | "refresh"): PlayTask {
   play.task = play.lastTask = { controller: new AbortController() };
-  change(play, { work, arriving: "", unfinished: "", refreshed: null, info: "", alert: "" });
+  change(play, { work, arriving: "", unfinished: "", refreshNote: null, info: "", alert: "" });
   return play.task;
 }
 

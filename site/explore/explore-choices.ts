@@ -22,7 +22,7 @@ export type Genre = (typeof exploreGenres)[number] | "";
 /** The lists that belong to whoever is signed in, and what the others are offered there. */
 export const personalRankings = { favorite: "我的收藏", history: "游玩历史", following: "关注的作者" } as const;
 
-export const isPersonalRanking = (key: unknown): key is keyof typeof personalRankings =>
+export const isSignInRanking = (key: unknown): key is keyof typeof personalRankings =>
   typeof key === "string" && Object.hasOwn(personalRankings, key);
 
 export const rankingLink = (key: string): string => `/?ranking=${encodeURIComponent(key)}`;

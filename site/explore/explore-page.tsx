@@ -6,7 +6,7 @@ import { ButtonLink, Choices, TextButton } from "../controls/pieces";
 import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { WorldCard } from "../worlds/world-card";
-import { exploreGenres, isPersonalRanking, personalRankings, type Ranking, rankingLink } from "./explore-choices";
+import { exploreGenres, isSignInRanking, personalRankings, type Ranking, rankingLink } from "./explore-choices";
 import { ExploreEntrance } from "./explore-entrance";
 import "./explore.css";
 import { type ExploreView, initialExploreView, keepForSignIn, useExploreViewPersistence } from "./explore-view";
@@ -22,7 +22,7 @@ export function ExplorePage() {
   const [first] = useState(() => initialExploreView(user?.id));
   const [view, setView] = useState<ExploreView>(first);
   const { ranking, query, genre } = view;
-  const closedList = !user && isPersonalRanking(ranking) ? ranking : null;
+  const closedList = !user && isSignInRanking(ranking) ? ranking : null;
   const library = useWorldLibrary(view, !!closedList);
   const { apps, total, page } = (!library.failure && library.value) || { apps: none, total: 0, page: view.page };
   const { strips, areComplete } = useHomeStrips();
@@ -113,8 +113,8 @@ function useRankingAddress(): (ranking: Ranking) => void {
   const navigate = useNavigate();
   return ranking => {
     const query = new URLSearchParams(search);
-    if (!isPersonalRanking(query.get("ranking"))) return;
-    if (isPersonalRanking(ranking)) query.set("ranking", ranking);
+    if (!isSignInRanking(query.get("ranking"))) return;
+    if (isSignInRanking(ranking)) query.set("ranking", ranking);
     else query.delete("ranking");
     void navigate({ pathname: "/", search: String(query) }, { replace: true });
   };

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { listen } from "../requests/listen";
-import { exploreGenres, exploreRankings, type Genre, isPersonalRanking, type Ranking } from "./explore-choices";
+import { exploreGenres, exploreRankings, type Genre, isSignInRanking, type Ranking } from "./explore-choices";
 import { recallOwn, rememberOwn } from "./own-memory";
 
 /** What the explore page shows, and shows again to whoever comes back. */
@@ -33,7 +33,7 @@ const within = (least: number, value: number, most: number): number => Math.min(
 export function initialExploreView(reader = ""): ExploreView & { scroll: number } {
   const kept = readExploreView(reader);
   const ranking = new URLSearchParams(location.search).get("ranking");
-  if (!isPersonalRanking(ranking)) return kept;
+  if (!isSignInRanking(ranking)) return kept;
   return { ...kept, ranking, page: ranking === kept.ranking ? kept.page : 1 };
 }
 

@@ -83,7 +83,7 @@ function TitlePage({ id }: { id: string }) {
 
   /** What couldn't be sent. */
   const unsent = useRef({ reason: "", detail: "" });
-  const report = useAction(async () => {
+  const reportWorld = useAction(async () => {
     if (!user) return void navigate(signIn);
     const reason = await askText("举报原因（必填，如：内容违规/侵权/广告/其他）", unsent.current.reason);
     if (!reason?.trim()) return;
@@ -118,7 +118,7 @@ function TitlePage({ id }: { id: string }) {
           onLike={() => mark("/apps/like", "is_like", app.is_like)}
           onFavorite={() => mark("/apps/favorite", "is_favorite", app.is_favorite)}
           onFollow={() => follow(app)}
-          report={report}
+          report={reportWorld}
         />
         <div className="l-title-body">
           <section>

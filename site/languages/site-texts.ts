@@ -28,7 +28,7 @@ export async function loadLanguage(value: unknown): Promise<void> {
 export const isLoaded = (code: UiLanguage): boolean => loaded.has(code);
 
 /** Pages put these keys together from what the service sends, such as `ip.status.` and a work's status. */
-const aliases = new Map([
+const localeAliases = new Map([
   ["ip.workshop.title", "workshop"],
   ["ip.library.novel", "novels"],
   ["ip.library.comic", "comics"],
@@ -59,7 +59,7 @@ export function translateUi(
   values: TextValues | string = {},
   fallback = typeof values === "string" ? values : key,
 ): string {
-  const text = textIn("dictionary", aliases.get(key) ?? key, normalizeUiLanguage(lang), fallback);
+  const text = textIn("dictionary", localeAliases.get(key) ?? key, normalizeUiLanguage(lang), fallback);
   return typeof values === "string" ? text : fillIn(text, values);
 }
 

@@ -2,7 +2,7 @@ import type { NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/no
 import { element, html } from "../../kit/markup";
 import { commandOf, onSaveKey } from "../../kit/save-key";
 import { closeByWayBack } from "../../kit/way-back";
-import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
+import { drop, polish, polishAll, stopModel, take } from "./novel-revisions";
 import {
   clearEditor,
   layOut,
@@ -135,7 +135,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
     textField.focus();
   });
   return () => {
-    stopPolishing(editor);
+    stopModel(editor);
     clearEditor(editor);
   };
 }
@@ -143,7 +143,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
 const acts = new Map<string | undefined, (editor: NovelEditor) => unknown>([
   ["polish", editor => askToDrop(editor, [editor.chapter], () => polish(editor, [editor.chapter]))],
   ["polish-all", editor => askToDrop(editor, editor.novel.chapters, () => polishAll(editor))],
-  ["stop", stopPolishing],
+  ["stop", stopModel],
   ["read", toggleReading],
   ["take", editor => askToTake(editor, [editor.chapter])],
   ["take-all", editor => askToTake(editor, editor.novel.chapters)],

@@ -5,9 +5,9 @@ import {
   type NovelEditor,
   setRevision,
   showChapter,
-  showRevision,
   tell,
   tellFailure,
+  updatePreview,
   whileBusy,
 } from "./open-editor";
 
@@ -37,7 +37,7 @@ export async function polish(editor: NovelEditor, chosen: OpenedChapter[]): Prom
       editor.polishing = null;
     }
   });
-  if (editor.dialog.open) showRevision(editor);
+  if (editor.dialog.open) updatePreview(editor);
 }
 
 /** The model goes on from the end of the chapter before. */
@@ -61,7 +61,7 @@ export function polishAll(editor: NovelEditor): Promise<void> {
   return polish(editor, written.length > 0 ? written : [editor.chapter]);
 }
 
-export function stopPolishing(editor: NovelEditor): void {
+export function stopModel(editor: NovelEditor): void {
   if (!editor.polishing) return;
   const { control, job } = editor.polishing;
   control.abort();
@@ -88,7 +88,7 @@ export function take(editor: NovelEditor, taken: OpenedChapter[]): void {
 
 export function drop(editor: NovelEditor): void {
   setRevision(editor, editor.chapter, null);
-  showRevision(editor);
+  updatePreview(editor);
   editor.parts.textField.focus({ preventScroll: true });
   tell(editor, "已舍弃本章修订。");
 }

@@ -202,7 +202,7 @@ export function showChapter(editor: NovelEditor, next: OpenedChapter): void {
   contents.select(novel.chapters.indexOf(next));
   chapterField.value = next.title;
   if (textField.value !== next.text) textField.value = next.text;
-  showRevision(editor);
+  updatePreview(editor);
   gallery.show(next);
   const { top, caret } = places.get(next.id) ?? { top: 0, caret: 0 };
   textField.setSelectionRange(caret, caret);
@@ -210,7 +210,7 @@ export function showChapter(editor: NovelEditor, next: OpenedChapter): void {
 }
 
 /** The rewritten text beside the writer's own, where there is one. */
-export function showRevision(editor: NovelEditor): void {
+export function updatePreview(editor: NovelEditor): void {
   const { parts, revisions, chapter } = editor;
   const text = revisions.get(chapter.id);
   parts.revision.hidden = text === undefined;
@@ -406,7 +406,7 @@ function meetStory(editor: NovelEditor, now: OpenedNovel): boolean {
   for (const { id, text } of added) told.set(id, text);
   novel.chapters.push(...added);
   contents.add(added);
-  showRevision(editor);
+  updatePreview(editor);
   return true;
 }
 

@@ -5,7 +5,7 @@ import type { ByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
 import { TextButton, TextLink } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
-import { chooseModel, chosenModel, type Play } from "../conversation/play-state";
+import { choosePlayModel, chosenModel, type Play } from "../conversation/play-state";
 import { useHost } from "../requests/host";
 import { WorldIcon } from "../worlds/world-icon";
 import type { ReaderPreferences } from "./reader-settings";
@@ -86,7 +86,7 @@ function Models({ play }: { play: Play }) {
   const model = usePart(play, state => chosenModel(state)?.id ?? "");
   const { application } = useHost();
   return (
-    <select aria-label="模型" value={model} onChange={event => chooseModel(play, event.target.value)}>
+    <select aria-label="模型" value={model} onChange={event => choosePlayModel(play, event.target.value)}>
       {application && <option value="">跟随设置</option>}
       {models.map(({ id, label, price }) => (
         <option key={id} value={id} translate="no">

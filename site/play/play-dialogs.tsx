@@ -24,7 +24,7 @@ const SCORES = Array.from({ length: 10 }, (_, index) => index + 1);
 
 export function RatingDialog({ play, onClose }: DialogParts) {
   const [score, setScore] = useState(0);
-  const rating = useAction(async () => {
+  const ratePlayWork = useAction(async () => {
     await siteApi.post("/apps/rating", { app_id: play.place.id, rating: score });
     change(play, { info: `评分成功：${score} 分` });
     void refreshWorld(play);
@@ -41,10 +41,10 @@ export function RatingDialog({ play, onClose }: DialogParts) {
           ))}
         </div>
         <p className="l-muted">当前选择：{score} 分</p>
-        <Outcome of={rating} />
+        <Outcome of={ratePlayWork} />
       </div>
       <footer>
-        <ActionButton className="primary" disabled={!score} action={rating}>
+        <ActionButton className="primary" disabled={!score} action={ratePlayWork}>
           提交评分
         </ActionButton>
       </footer>

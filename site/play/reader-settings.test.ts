@@ -8,7 +8,7 @@ import { createRelay } from "../../desktop/guest/relay";
 import { serveSite } from "../../desktop/guest/site-scheme";
 import { guestHost } from "../guest/guest-host";
 import { browser } from "../requests/host";
-import { createStore } from "./reader-settings";
+import { bookStore } from "./reader-settings";
 
 const cases: [stored: unknown, field: string, value: unknown][] = [
   [null, "opacity", 90],
@@ -66,7 +66,7 @@ describe.each([
   ["a browser", browser],
 ])("in %s", (_where, host) => {
   test("what changes shows at once, and every page of the book finds it", async () => {
-    const [one, other] = [createStore("book", host), createStore("book", host)];
+    const [one, other] = [bookStore("book", host), bookStore("book", host)];
     const command = { id: "a", name: "写慢些", text: "慢" };
     one.change({ opacity: 10 });
     one.change({ opacity: 20 });
@@ -82,7 +82,7 @@ describe.each([
   });
 
   test("what can't be kept stays on the page, with the reason", async () => {
-    const store = createStore("book", host);
+    const store = bookStore("book", host);
     isDown = true;
     store.change({ toolbar: false });
     await expect(store.whenKept()).rejects.toThrow("无法保存阅读设置，请重试。");

@@ -22,7 +22,7 @@ export function useSettings(book: string): ReaderPreferences {
   const { user } = useSession();
   // The application has one reader, and draws before it has asked who it is.
   const reader = host.readerSettings ? undefined : user?.id;
-  const store = useMemo(() => createStore(book, host, reader), [book, host, reader]);
+  const store = useMemo(() => bookStore(book, host, reader), [book, host, reader]);
   const { value, error } = useSyncExternalStore(store.subscribe, store.read);
   useEffect(() => {
     void store.load();
@@ -36,7 +36,7 @@ export function useSettings(book: string): ReaderPreferences {
   return { value, error, change: store.change, whenKept: store.whenKept };
 }
 
-export function createStore(book: string, { readerSettings }: Host, reader?: string) {
+export function bookStore(book: string, { readerSettings }: Host, reader?: string) {
   const keep = readerSettings ?? keepHere(reader);
   const client = crypto.randomUUID();
   const listeners = new Set<() => void>();

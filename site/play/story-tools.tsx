@@ -64,7 +64,7 @@ export const storyTools: MessageTools = {
           row={row}
           scope={{ conversation_id: row.conversation_id, ...placeFields(play.place) }}
           sourceImages={play.state.messages.find(one => one.id === parent_id)?.images ?? []}
-          onPlacement={(items, isNewBackdrop) => placeMedia(play, id, items, isNewBackdrop)}
+          onPlacement={(items, newBackdrop) => placeMedia(play, id, items, newBackdrop)}
         />
         {!play.place.isPreview && (
           <Tool title="从这条消息创建分支" onClick={() => branchFrom(play, id)}>

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { ask } from "../controls/ask";
-import { aiFillAll, applySuggestion, storyContext, type TalkField, talk } from "./assist";
+import { aiFillAll, applyFieldSuggestion, storyContext, type TalkField, talk } from "./assist";
 import { editorWith } from "./test-editor";
 import { isWrittenOn, replaceWords, setAppField, setConfigField, takeBack } from "./work-editor";
 
@@ -13,7 +13,7 @@ test("a proposal is written into its field alone", () => {
   const editor = editorWith({ pre_text: "旧", suggested_questions: ["旧"] });
   const update = { name: "海图", pre_text: "新", suggested_questions: texts(7), opening_statement: "窗外有岛。" };
   for (const field of ["name", "suggested", "opening"] satisfies TalkField[])
-    expect(applySuggestion(editor, field, update)).toBe("");
+    expect(applyFieldSuggestion(editor, field, update)).toBe("");
   const { app, config } = editor.state;
   expect(app.name).toBe("海图");
   expect(config).toMatchObject({
@@ -98,7 +98,7 @@ test("nobody is asked for a work in which nothing stands but the name that it wa
 
 test("one is asked before later words go back with a model's", () => {
   const editor = editorWith({ opening_statement: "旧" });
-  applySuggestion(editor, "opening", { opening_statement: "新" });
+  applyFieldSuggestion(editor, "opening", { opening_statement: "新" });
   setConfigField(editor, "pre_text", "别处");
   expect(isWrittenOn(editor)).toBe(false);
   setConfigField(editor, "opening_statement", "新，接着写");
@@ -129,19 +129,19 @@ test("an entry that its author wrote or corrected beside a model's stays as it i
 test("a proposal without the field changes nothing, and says so", () => {
   const editor = editorWith({ opening_statement: "旧" });
   const { state } = editor;
-  expect(applySuggestion(editor, "opening", { opening: "别的键" })).toContain("「开场白」");
-  expect(applySuggestion(editor, "suggested", { suggested_questions: "不是列表" })).toContain("「建议提问」");
-  expect(applySuggestion(editor, "world", { world: ["不是条目"] })).toContain("「世界书」");
+  expect(applyFieldSuggestion(editor, "opening", { opening: "别的键" })).toContain("「开场白」");
+  expect(applyFieldSuggestion(editor, "suggested", { suggested_questions: "不是列表" })).toContain("「建议提问」");
+  expect(applyFieldSuggestion(editor, "world", { world: ["不是条目"] })).toContain("「世界书」");
   expect(editor.state).toBe(state);
 });
 
 test("proposed entries fill the world book up to sixty, and push none out", () => {
   const editor = editorWith({ world_book: entries(58) });
-  expect(applySuggestion(editor, "world", { world: entries(62).slice(58) })).toBe("");
+  expect(applyFieldSuggestion(editor, "world", { world: entries(62).slice(58) })).toBe("");
   const { world_book } = editor.state.config;
   expect(world_book).toHaveLength(60);
   expect(world_book[59]).toMatchObject({ name: "59", keywords: "潮,汐", category: "默认分类", probability: 100 });
-  expect(applySuggestion(editor, "world", { world: entries(61).slice(60) })).toBe(
+  expect(applyFieldSuggestion(editor, "world", { world: entries(61).slice(60) })).toBe(
     "世界书已有 60 条，请先整理，再用建议添加。",
   );
   expect(editor.state.config.world_book).toBe(world_book);
@@ -150,7 +150,7 @@ test("proposed entries fill the world book up to sixty, and push none out", () =
 test("an entry that a model writes anew takes the place of the old one, and keeps its rules", () => {
   const [salt, lamp] = [{ name: "盐街", keywords: "盐", content: "旧", probability: 40 }, { name: "灯塔" }];
   const editor = editorWith({ world_book: [salt, lamp] });
-  applySuggestion(editor, "world", {
+  applyFieldSuggestion(editor, "world", {
     world: [
       { name: "盐街", content: "新" },
       { name: "邮局", content: "…" },
@@ -182,7 +182,7 @@ test("of several entries with one name a model corrects the one that it means, a
   ];
   for (const [written, left] of cases) {
     const editor = editorWith({ world_book });
-    applySuggestion(editor, "world", { world: written.map(([name, content]) => ({ name, content })) });
+    applyFieldSuggestion(editor, "world", { world: written.map(([name, content]) => ({ name, content })) });
     expect(editor.state.config.world_book.map(({ content }) => content)).toEqual(left);
   }
 });

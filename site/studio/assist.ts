@@ -142,7 +142,7 @@ export const talk = (
 };
 
 /** Writes what the model has proposed for a field. The sentence says why there was nothing to write. */
-export function applySuggestion(editor: WorkEditor, field: TalkField, update: Record<string, unknown>): string {
+export function applyFieldSuggestion(editor: WorkEditor, field: TalkField, update: Record<string, unknown>): string {
   const label = appFieldLabels[field];
   const missing = `本次建议未包含「${label}」内容，可换种说法再沟通`;
   const { config } = editor.state;

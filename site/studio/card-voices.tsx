@@ -34,7 +34,7 @@ export function CardVoices() {
   const player = useRef<HTMLAudioElement>(null);
   const choose = (id: string) => setConfigField(editor, "char_voice_id", id);
 
-  function play(address: string | undefined): void {
+  function playVoicePreview(address: string | undefined): void {
     if (!player.current || !address) return;
     player.current.src = address;
     player.current.play().catch(() => {});
@@ -46,12 +46,13 @@ export function CardVoices() {
     const { voice_id, trial_url = "" } = await request();
     choose(voice_id);
     setTrials(trials => ({ ...trials, [kind]: trial_url }));
-    play(trial_url);
+    playVoicePreview(trial_url);
     void voices.reload();
     return `${notice}${voice_id}`;
   });
 
-  const trial = (address: string) => address && <TextButton onClick={() => play(address)}>▶ 试听</TextButton>;
+  const trial = (address: string) =>
+    address && <TextButton onClick={() => playVoicePreview(address)}>▶ 试听</TextButton>;
   const isListed = studioVoices.some(voice => voice.id === chosen);
   return (
     <Field id="voice" name="专属音色" note="（汐屿聊天语音播报时使用）">
@@ -81,7 +82,7 @@ export function CardVoices() {
         </VoiceClone>
       </div>
       <Outcome of={making} />
-      <VoiceLibrary voices={voices} onPlay={play} onUse={choose} />
+      <VoiceLibrary voices={voices} onPlay={playVoicePreview} onUse={choose} />
       {/* biome-ignore lint/a11y/useMediaCaption: a voice says a sentence that stands beside it */}
       <audio ref={player} hidden />
     </Field>
@@ -102,7 +103,7 @@ function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
   const editor = useEditor();
   const { voice: prompt = "", voice_trial: preview_text = "" } = useWork(state => state.wishes);
 
-  function design(): void {
+  function designVoice(): void {
     onMake(async () => {
       if (!prompt.trim() || !preview_text.trim()) throw new Error("请填写音色描述与试听文本");
       return siteApi.post("/voice-design", { prompt, preview_text });
@@ -132,7 +133,7 @@ function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
         />
       </label>
       <div className="st-row">
-        <Button className="small" disabled={isBusy} onClick={design}>
+        <Button className="small" disabled={isBusy} onClick={designVoice}>
           {isAtWork ? "生成中…" : "✨ 生成音色并试听"}
         </Button>
         {children}
@@ -149,12 +150,12 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
   const sample = useWork(state => state.sample);
   const text = useWork(({ wishes }) => wishes.clone_trial ?? "");
 
-  function take(file: File): void {
+  function pickCloneSample(file: File): void {
     if (file.size > MOST_SAMPLE_BYTES) tellFailure(editor, new Error("音频不能超过 20MB"));
     else change(editor, { sample: file, error: "" });
   }
 
-  const clone = (file: File) =>
+  const cloneVoice = (file: File) =>
     onMake(async () =>
       siteApi.post("/voice-clone", {
         audio_data_url: await readDataUrl(file),
@@ -167,7 +168,7 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
     <div>
       <div className="ui-field st-upload">
         ② 快速复刻：
-        <FileButton className="wr-btn small" accept={sampleTypes} onFile={take}>
+        <FileButton className="wr-btn small" accept={sampleTypes} onFile={pickCloneSample}>
           上传原音频
         </FileButton>
         <small>{sample ? sample.name : "（mp3/m4a/wav，10秒~5分钟，≤20MB）"}</small>
@@ -183,7 +184,7 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
         />
       </label>
       <div className="st-row">
-        <Button className="small" disabled={isBusy || !sample} onClick={() => sample && clone(sample)}>
+        <Button className="small" disabled={isBusy || !sample} onClick={() => sample && cloneVoice(sample)}>
           {isAtWork ? "复刻中…" : "🎚 复刻音色并试听"}
         </Button>
         {children}
@@ -208,7 +209,7 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
     change(editor, { notice: `已使用音色 ${id.slice(0, 20)}…` });
   }
 
-  const removing = useAction(async (voice_id: string) => {
+  const removeVoice = useAction(async (voice_id: string) => {
     if (!(await ask(`从素材库移除该音色？${application ? "" : "（已收的音色费不退）"}`, "移除"))) return;
     await siteApi.post("/my/voices/delete", { voice_id });
     await voices.reload();
@@ -217,7 +218,7 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
   return (
     <>
       <h3 className="st-sub">🎨 我的音色素材库（{voices.value?.length ?? 0}，永久可用）</h3>
-      <Outcome of={removing} />
+      <Outcome of={removeVoice} />
       <Arriving of={voices}>
         {items => (
           <>
@@ -241,8 +242,8 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
                     <TextButton
                       title="从素材库移除"
                       aria-label="从素材库移除"
-                      disabled={removing.isBusy}
-                      onClick={() => void removing.run(voice_id)}
+                      disabled={removeVoice.isBusy}
+                      onClick={() => void removeVoice.run(voice_id)}
                     >
                       ✕
                     </TextButton>

@@ -1,5 +1,5 @@
 import { isSameTree } from "../../contract/clone-tree";
-import { MAX_BODY_BYTES } from "../../contract/guest";
+import { maxBody } from "../../contract/guest";
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, NewWork, WorkChange } from "../../contract/studio";
 import { FORMAT } from "../../story/package-world";
@@ -98,7 +98,7 @@ export async function createStudioWork(mode: "chat" | "advanced", isCard: boolea
 
 /** Makes a work of what was exported from another one, and gives its id. */
 export async function importStudioConfig(text: string): Promise<string> {
-  if (new Blob([text]).size > MAX_BODY_BYTES) throw new Error("这份配置超过 44 MiB，无法导入。");
+  if (new Blob([text]).size > maxBody) throw new Error("这份配置超过 44 MiB，无法导入。");
   const source = readJson(text);
   if (!isRecord(source)) throw new Error("请输入作品配置对象");
   if (source.format === FORMAT)

@@ -29,7 +29,7 @@ import "./catalogue.css";
 const WayBack = () => <TextLink to="/">返回软件</TextLink>;
 
 /** Where works begin, and where the author finds them again, at "/studio". */
-export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
+export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
   const { user } = useSession();
   const navigate = useNavigate();
   const { application } = useHost();
@@ -48,7 +48,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
     if (page.current) await navigate(`/studio/${id}`);
   }, told);
 
-  const removing = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
+  const deleteStudioWork = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
     const loss = here(`该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`);
     const isUnsaved = !!user && (await readLeftDrafts(user.id, id)).length > 0;
     const draft = isUnsaved ? "没有保存的本机草稿会一起删除。" : "";
@@ -117,8 +117,8 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
       <CatalogueLibrary
         catalogue={catalogue}
         userId={user.id}
-        onDelete={work => void removing.run(work)}
-        isDeleting={removing.isBusy}
+        onDelete={work => void deleteStudioWork.run(work)}
+        isDeleting={deleteStudioWork.isBusy}
       />
     </main>
   );

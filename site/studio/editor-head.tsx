@@ -9,7 +9,7 @@ import { listen } from "../requests/listen";
 import { siteApi } from "../requests/site-api";
 import { useEditor, useWork } from "./editor-context";
 import { Guide, Share } from "./publishing";
-import { hasChanges, lacksPrompt, saveWork, setAppField, tellFailure, type WorkEditor } from "./work-editor";
+import { isDirty, lacksPrompt, saveWork, setAppField, tellFailure, type WorkEditor } from "./work-editor";
 import { exportWorkConfig, importWorkConfigFile } from "./work-files";
 
 interface HeadParts {
@@ -23,7 +23,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   const editor = useEditor();
   const name = useWork(({ app }) => app.name);
   const status = useWork(({ app }) => app.status);
-  const isNext = useWork(state => !lacksPrompt(state) && (state.app.status === "draft" || hasChanges(state)));
+  const isNext = useWork(state => !lacksPrompt(state) && (state.app.status === "draft" || isDirty(state)));
   const hasNodes = useWork(({ app }) => app.has_story_nodes);
   const isSaving = useWork(state => state.isSaving);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
@@ -62,7 +62,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
 
 /** The main window opens its own editor on the work, and this window closes. */
 async function openChapters(editor: WorkEditor, application: Application): Promise<void> {
-  if (hasChanges(editor.state) && !(await saveWork(editor, { isSilent: true }))) return;
+  if (isDirty(editor.state) && !(await saveWork(editor, { isSilent: true }))) return;
   try {
     await siteApi.post(`/my/apps/${editor.id}/open-chapters`, {});
     application.goBack();
@@ -76,7 +76,7 @@ function Menu({ onPreview }: { onPreview(): void }) {
   const [isOpen, setOpen] = useState(false);
   const [hasGuide, setGuide] = useState(false);
   const place = useRef<HTMLDivElement>(null);
-  const close = () => setOpen(false);
+  const closeMenu = () => setOpen(false);
   useEffect(() => {
     if (!isOpen) return;
     const leave = (event: Event) => {
@@ -91,7 +91,7 @@ function Menu({ onPreview }: { onPreview(): void }) {
   }, [isOpen]);
 
   async function nameCollection(): Promise<void> {
-    close();
+    closeMenu();
     const name = await askText("作品集名称（用于「我的作品」分组）：", editor.state.app.collection);
     if (name === null) return;
     setAppField(editor, "collection", name.trim());
@@ -109,7 +109,7 @@ function Menu({ onPreview }: { onPreview(): void }) {
             className=""
             accept=".json"
             onFile={file => {
-              close();
+              closeMenu();
               void importWorkConfigFile(editor, file);
             }}
           >
@@ -118,7 +118,7 @@ function Menu({ onPreview }: { onPreview(): void }) {
           <button
             type="button"
             onClick={() => {
-              close();
+              closeMenu();
               setGuide(true);
             }}
           >

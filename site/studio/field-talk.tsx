@@ -4,7 +4,7 @@ import { withoutEmphasis } from "../../kit/reply-text";
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Button } from "../controls/pieces";
-import { applySuggestion, storyContext, type TalkField, type TalkTurn, talk } from "./assist";
+import { applyFieldSuggestion, storyContext, type TalkField, type TalkTurn, talk } from "./assist";
 import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { appFieldLabels } from "./studio-choices";
@@ -27,7 +27,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
   const asking = useRef<AbortController>(null);
   useEffect(() => () => asking.current?.abort(), []);
 
-  async function send(): Promise<void> {
+  async function sendFieldAssistMessage(): Promise<void> {
     const asked: TalkTurn[] = [
       ...history,
       { role: "user", content: text.trim(), stood: storyContext(editor.state)[field] },
@@ -47,7 +47,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
     // The dialog lies over the field, so another window has written there.
     const isNews = !isSameTree(stood, storyContext(editor.state)[field]);
     if (isNews && !(await ask(`「${label}」在别的窗口有了改动，AI 还没有读到。仍用这份方案填入？`, "填入"))) return;
-    const error = applySuggestion(editor, field, suggestion ?? {});
+    const error = applyFieldSuggestion(editor, field, suggestion ?? {});
     changeAssist(editor, { error, notice: error ? "" : `✓ ${label} 已填入（可继续沟通调整）` });
     if (!error) setSuggestion(null);
   }
@@ -89,7 +89,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
         onText={setText}
         placeholder="继续沟通…（Enter 发送）"
         isBusy={isBusy}
-        onSend={() => void send()}
+        onSend={() => void sendFieldAssistMessage()}
       >
         发送
       </TalkInput>

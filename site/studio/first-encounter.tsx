@@ -22,7 +22,7 @@ export function FirstEncounter() {
   const navigate = useNavigate();
   const form = useRef<HTMLFormElement>(null);
   const [preview, setPreview] = useState<EncounterForm | null>(null);
-  const saving = useAction(async (written: EncounterForm) => {
+  const createEncounter = useAction(async (written: EncounterForm) => {
     const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", written);
     dropMark(place);
     // The main window has opened it already.
@@ -42,14 +42,14 @@ export function FirstEncounter() {
     // An earlier version has left it there.
     remember(place, null);
     setPreview(null);
-    saving.clear();
+    createEncounter.clear();
   }
 
   /** First the author sees what each way leaves behind, then it is saved. */
   function submit(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();
     const written = readForm(event.currentTarget);
-    if (preview) void saving.run(written);
+    if (preview) void createEncounter.run(written);
     else setPreview(written);
   }
 
@@ -84,9 +84,9 @@ export function FirstEncounter() {
             ))}
           </section>
         )}
-        <Outcome of={saving} />
-        <Button type="submit" className="primary" disabled={saving.isBusy}>
-          {saving.isBusy ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
+        <Outcome of={createEncounter} />
+        <Button type="submit" className="primary" disabled={createEncounter.isBusy}>
+          {createEncounter.isBusy ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
         </Button>
       </form>
     </details>

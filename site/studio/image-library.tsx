@@ -17,14 +17,14 @@ interface Props {
 export function ImageLibraryButton({ target, onPick, children }: Props & { children: string }) {
   const [isOpen, setOpen] = useState(false);
   const onClose = () => setOpen(false);
-  const pick = (address: string) => {
+  const pickLibraryImage = (address: string) => {
     onClose();
     onPick(address);
   };
   return (
     <>
       <TextButton onClick={() => setOpen(true)}>{children}</TextButton>
-      {isOpen && <ImageLibrary target={target} onPick={pick} onClose={onClose} />}
+      {isOpen && <ImageLibrary target={target} onPick={pickLibraryImage} onClose={onClose} />}
     </>
   );
 }

@@ -5,7 +5,7 @@ import {
   declineDraft,
   offerLeft,
   rememberDraft,
-  restoreDraft,
+  restoreLocalDraft,
   setConfigField,
   takeBack,
   type WorkEditor,
@@ -53,7 +53,7 @@ async function offered(editor: WorkEditor): Promise<KeptDraft> {
 test.each([false, true])("words that come back are kept once, also in a browser that is full: %j", async isFull => {
   leave([[{ pre_text: "一个下午" }]], isFull);
   const editor = editorWith({ pre_text: "" });
-  await restoreDraft(editor, await offered(editor));
+  await restoreLocalDraft(editor, await offered(editor));
   expect([...browser.drafts.keys()]).toEqual([isFull ? "0" : editor.draftKey]);
 });
 
@@ -61,7 +61,7 @@ test("entries that come back stand beside those that were saved since, a correct
   const [gone, tide, lamp, reef, pier, oldLamp] = ["雾", "潮", "灯", "礁", "堤", "旧灯"].map(name => ({ name }));
   leave([[{ world_book: [tide, lamp, reef] }, { world_book: [gone, tide, oldLamp, reef] }]]);
   const editor = editorWith({ world_book: [gone, tide, oldLamp, reef, pier] });
-  await restoreDraft(editor, await offered(editor));
+  await restoreLocalDraft(editor, await offered(editor));
   expect(editor.state.config.world_book).toEqual([tide, lamp, reef, pier]);
 });
 
@@ -70,7 +70,7 @@ test("unsaved words that give way to a draft are kept, also where it doesn't say
   const editor = editorWith({ pre_text: "" });
   const { base: _, ...draft } = await offered(editor);
   setConfigField(editor, "pre_text", "后写的");
-  await restoreDraft(editor, draft);
+  await restoreLocalDraft(editor, draft);
   expect(keptTexts()).toEqual(["先写的", "后写的"]);
   // Whoever takes that back has theirs in the editor again, where they go on with it.
   await takeBack(editor);
@@ -83,8 +83,8 @@ test("unsaved words that give way to a draft are kept, also where it doesn't say
 test("an older draft that was overlooked is on offer once a newer one has come back", async () => {
   leave([[{ pre_text: "很长的一段" }], [{ post_text: "潮" }]]);
   const editor = editorWith({ pre_text: "", post_text: "" });
-  await restoreDraft(editor, await offered(editor));
-  await restoreDraft(editor, editor.state.offer as KeptDraft);
+  await restoreLocalDraft(editor, await offered(editor));
+  await restoreLocalDraft(editor, editor.state.offer as KeptDraft);
   expect(editor.state.config).toMatchObject({ pre_text: "很长的一段", post_text: "潮" });
   expect(editor.state.offer).toBeNull();
 });

@@ -1,6 +1,6 @@
 import { Route, Routes } from "react-router";
 import { useKept } from "../controls/reader";
-import { StudioCatalogue } from "./catalogue";
+import { StudioCatalogPage } from "./catalogue";
 import { createCatalogue } from "./catalogue-works";
 import { StudioEditorPage } from "./studio-editor-page";
 
@@ -9,7 +9,7 @@ export default function StudioRoutes() {
   const catalogue = useKept("studio", createCatalogue);
   return (
     <Routes>
-      <Route path="/" element={<StudioCatalogue catalogue={catalogue} />} />
+      <Route path="/" element={<StudioCatalogPage catalogue={catalogue} />} />
       <Route path="/:id" element={<StudioEditorPage />} />
     </Routes>
   );

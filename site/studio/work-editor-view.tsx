@@ -30,11 +30,11 @@ import { soon } from "../requests/soon";
 import {
   declineDraft,
   type EditorState,
-  hasChanges,
+  isDirty,
   lacksPrompt,
   meetOthers,
   rememberDraft,
-  restoreDraft,
+  restoreLocalDraft,
   SAVED,
   saveWork,
   tellFailure,
@@ -70,7 +70,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   useEffect(() => {
     editor.ownModel = ownModel;
   }, [editor, ownModel]);
-  useLinks(editor, path => void leave(path));
+  useLinks(editor, path => void leaveEditor(path));
   useEffect(() => {
     siteApi.list<TagGroup>("/explore/tag-groups").then(
       tagGroups => change(editor, { tagGroups }),
@@ -85,10 +85,10 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     return followOthers(host, loadModels, ({ id }) => id === "connections");
   }, [host, editor]);
 
-  async function leave(path = "/studio"): Promise<void> {
+  async function leaveEditor(path = "/studio"): Promise<void> {
     void rememberDraft(editor);
     const question = "当前修改尚未保存，已尝试保留本机草稿。确定离开编辑器？";
-    if (!hasChanges(editor.state) || (await ask(question, "离开"))) void navigate(path);
+    if (!isDirty(editor.state) || (await ask(question, "离开"))) void navigate(path);
   }
 
   /** It is where its author has left it, and begins under the head, however far the last one had been read. */
@@ -103,7 +103,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
 
   /** The preview plays what is saved. */
   async function openDraftPreview(): Promise<void> {
-    if (!hasChanges(editor.state) || (await saveWork(editor))) void navigate(`/play/${editor.id}?preview=draft`);
+    if (!isDirty(editor.state) || (await saveWork(editor))) void navigate(`/play/${editor.id}?preview=draft`);
   }
 
   function openPublishing(): void {
@@ -120,7 +120,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
           <PublishDestinationNote />
           <SentBack />
         </div>
-        <EditorHead {...parts} onLeave={() => void leave()} />
+        <EditorHead {...parts} onLeave={() => void leaveEditor()} />
         <div className="st-bar">
           <Tabs tab={tab} onTab={openTab} />
           <WorkState />
@@ -149,7 +149,7 @@ function useLinks(editor: WorkEditor, leave: (path: string) => void): void {
     const listen = (event: MouseEvent) => {
       const link = (event.target as Element).closest<HTMLAnchorElement>("a[href]");
       const isPlain = event.button === 0 && !(event.metaKey || event.ctrlKey || event.shiftKey || event.altKey);
-      if (!link || !isPlain || event.defaultPrevented || !hasChanges(editor.state)) return;
+      if (!link || !isPlain || event.defaultPrevented || !isDirty(editor.state)) return;
       const { origin, pathname, search } = link;
       // The browser itself asks before it goes to another site.
       if (link.hasAttribute("download") || link.target === "_blank" || origin !== location.origin) return;
@@ -194,13 +194,12 @@ function useDraftKeeping(editor: WorkEditor): void {
         field?.blur();
         if (!document.hasFocus()) field?.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
         void rememberDraft(editor);
-        if (hasChanges(editor.state)) event.preventDefault();
+        if (isDirty(editor.state)) event.preventDefault();
       },
     });
     const autosave = setInterval(() => {
       const { isAutosaving, isPublishing, app } = editor.state;
-      if (isAutosaving && !isPublishing && app.name && hasChanges(editor.state))
-        void saveWork(editor, { isSilent: true });
+      if (isAutosaving && !isPublishing && app.name && isDirty(editor.state)) void saveWork(editor, { isSilent: true });
     }, AUTOSAVE_MS);
     editor.listeners.add(listener);
     return () => {
@@ -232,7 +231,7 @@ function WorkState() {
   const text = useWork(state => {
     if (state.isPublishing) return application ? "正在发布到本机…" : "正在提交审核…";
     if (state.isSaving) return "正在保存…";
-    return hasChanges(state) ? "有未保存修改；预览前会先保存，离开时可保留本机草稿。" : "当前内容已保存。";
+    return isDirty(state) ? "有未保存修改；预览前会先保存，离开时可保留本机草稿。" : "当前内容已保存。";
   });
   return (
     <p className="st-state" role="status">
@@ -247,7 +246,7 @@ function Messages() {
   const notice = useWork(state => state.notice);
   const error = useWork(state => state.error);
   // It keeps its place, or the field would move under the first letter.
-  const isPast = useWork(state => state.notice === SAVED && hasChanges(state));
+  const isPast = useWork(state => state.notice === SAVED && isDirty(state));
   return (
     <div className="st-messages" data-past={isPast || undefined}>
       <Offer />
@@ -262,7 +261,7 @@ function Offer() {
   const offer = useWork(state => state.offer);
   const restore = async (offer: KeptDraft) => {
     const question = `恢复会替换当前编辑框中的内容，但不会自动保存${application ? "" : "到服务器"}。继续？`;
-    if (await ask(question, "恢复")) await restoreDraft(editor, offer);
+    if (await ask(question, "恢复")) await restoreLocalDraft(editor, offer);
   };
   const decline = async (offer: KeptDraft) => {
     if (await ask("舍弃这份本机草稿？其中没有保存的文字无法找回。", "舍弃草稿")) await declineDraft(editor, offer);

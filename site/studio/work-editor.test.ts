@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { WorkChange } from "../../contract/studio";
 import { editorWith } from "./test-editor";
-import { hasChanges, saveWork, setConfigField } from "./work-editor";
+import { isDirty, saveWork, setConfigField } from "./work-editor";
 
 test("a save that is asked for during another one holds what was written since", async () => {
   vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
@@ -25,7 +25,7 @@ test("a save that is asked for during another one holds what was written since",
   answer();
   expect(await Promise.all([first, ...others])).toEqual([false, true, true]);
   expect(saved).toEqual([{ pre_text: "潮" }, { pre_text: "潮水" }]);
-  expect(hasChanges(editor.state)).toBe(false);
+  expect(isDirty(editor.state)).toBe(false);
 });
 
 test("a save gets through while somebody else writes on in the same work", async () => {

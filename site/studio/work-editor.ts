@@ -301,7 +301,7 @@ const withWords = ({ app, config }: DraftView, words: Words): DraftView => ({
   config: { ...config, ...words.config } as StudioConfig,
 });
 
-export const hasChanges = (state: EditorState): boolean => !isNothing(wordsIn(state, state.saved));
+export const isDirty = (state: EditorState): boolean => !isNothing(wordsIn(state, state.saved));
 
 /** Lets the storage remember what isn't saved. */
 export async function rememberDraft(editor: WorkEditor): Promise<void> {
@@ -325,7 +325,7 @@ export async function offerLeft(editor: WorkEditor): Promise<void> {
   const isNews = (draft: KeptDraft, work: DraftView) =>
     !isNothing(wordsIn(withWords(work, broughtBack(draft, work)), work));
   const isBehind = ({ key }: KeptDraft) =>
-    hasChanges(state) && state.replaced.some(({ draft }) => draft && key === displacedBy(draft, NO_WORDS).key);
+    isDirty(state) && state.replaced.some(({ draft }) => draft && key === displacedBy(draft, NO_WORDS).key);
   const others = drafts.filter(({ key }) => key !== draftKey);
   change(editor, { offer: others.find(one => isNews(one, state) && !isBehind(one)) ?? null });
   for (const one of others) if (!isNews(one, state) && !isNews(one, state.saved)) await dropDraft(one.key);
@@ -338,7 +338,7 @@ export async function declineDraft(editor: WorkEditor, offer: KeptDraft): Promis
 }
 
 /** Puts back what was written then. */
-export async function restoreDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
+export async function restoreLocalDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
   const { state } = editor;
   // What has been written in the same fields since is on offer in its turn, of an older draft at least what isn't saved.
   const newer = wordsIn(state, withWords(state, offer.base ?? sameFields(state.saved, offer.words)));
@@ -462,7 +462,7 @@ const clash = <Fields extends object>(mine: Fields, theirs: Fields): boolean =>
 
 /** True when nothing is left to save afterwards. What is written during one save is the next one's. */
 export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): Promise<boolean> {
-  while (editor.saving) if ((await editor.saving) && !hasChanges(editor.state)) return true;
+  while (editor.saving) if ((await editor.saving) && !isDirty(editor.state)) return true;
   editor.saving = save(editor, isSilent);
   return editor.saving.finally(() => delete editor.saving);
 }
@@ -547,7 +547,7 @@ export async function publishWork(
   change(editor, { isPublishing: true, error: "" });
   let isOut = false;
   try {
-    if ((await saveWork(editor, { isSilent: true })) && !hasChanges(editor.state)) {
+    if ((await saveWork(editor, { isSilent: true })) && !isDirty(editor.state)) {
       const request: PublishRequest = {
         scheduled_at: at ? Math.floor(at.getTime() / 1000) : 0,
         version: editor.state.app.draft_version,

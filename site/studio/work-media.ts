@@ -1,4 +1,4 @@
-import { MAX_BODY_BYTES } from "../../contract/guest";
+import { maxBody } from "../../contract/guest";
 import { replaceTexts } from "../../contract/long-texts";
 import { change } from "../controls/store";
 import { appSnapshotFields, tellFailure, type WorkEditor } from "./work-editor";
@@ -13,7 +13,7 @@ export async function takeFile(
   try {
     const address = await upload(file);
     // What isn't in the library yet goes with the next save, which has a limit.
-    if (address.length + bytesToSave(editor) > MAX_BODY_BYTES)
+    if (address.length + bytesToSave(editor) > maxBody)
       throw new Error("加上这个文件，作品就大到无法保存了。请先保存已有的素材，或选择小一些的文件。");
     return address;
   } catch (error) {

@@ -50,7 +50,9 @@ export const EntryPack = memo(function EntryPack({ entries, folders, isWritten }
       style={{ "--height": `${packHeights.get(name) ?? entries.length * ENTRY_HEIGHT}px` } as CSSProperties}
     >
       {(isSeen || isWritten) &&
-        entries.map(({ entry, index, row }) => <Entry key={row} entry={entry} index={index} folders={folders} />)}
+        entries.map(({ entry, index, row }) => (
+          <WorldBookEntryCard key={row} entry={entry} index={index} folders={folders} />
+        ))}
     </div>
   );
 }, isSamePack);
@@ -67,7 +69,11 @@ function isSamePack(a: PackParts, b: PackParts): boolean {
   );
 }
 
-const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<PackParts, "folders">) {
+const WorldBookEntryCard = memo(function WorldBookEntryCard({
+  entry,
+  index,
+  folders,
+}: PlacedEntry & Pick<PackParts, "folders">) {
   const editor = useEditor();
   const set = (fields: WorldBookRow) =>
     setConfigField(editor, "world_book", editor.state.config.world_book.with(index, { ...entry, ...fields }));

@@ -32,13 +32,13 @@ export function WorldTab() {
   const book = useWork(({ config }) => config.world_book);
   const keys = useRowKeys(book);
   const folders = useWork(({ config }) => loreGroups(config).join("\n"));
-  const { folder: chosen, search, style } = useWork(state => state.lore);
+  const { folder: loreFolder, search, style } = useWork(state => state.lore);
   const show = (fields: Partial<EditorState["lore"]>) => change(editor, { lore: { ...editor.state.lore, ...fields } });
   const changeStyle = (fields: LoreStyle) => show({ style: { ...style, ...fields } });
   const query = useDeferredValue(search);
   /** Where the author has been since they last looked for entries: those stay in view, whatever they say by now. */
   const [written, setWritten] = useState<PlacedEntry["row"][]>([]);
-  const activeLore = folders.split("\n").includes(chosen) ? chosen : "";
+  const activeLore = folders.split("\n").includes(loreFolder) ? loreFolder : "";
 
   const shelf = useRef<HTMLFieldSetElement>(null);
   useLayoutEffect(() => {

@@ -5,7 +5,7 @@
  * @param {(send: (action: string, content?: object) => void) => void} followSize
  */
 // biome-ignore lint/correctness/noUnusedVariables: the document around it makes the call.
-function startWidget({ channel, state }, openStorage, followSize) {
+function widgetBootstrap({ channel, state }, openStorage, followSize) {
   /** @type {Map<string, (isCopied: boolean) => void>} */
   const copies = new Map();
   let copyCount = 0;

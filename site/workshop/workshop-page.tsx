@@ -104,9 +104,9 @@ const Frame = ({ children }: { children: ReactNode }) => (
 function Workshop({ id, userId }: { id: string; userId: string }) {
   const { lang, t } = useLanguage();
   const navigate = useNavigate();
-  const works = useLoaded(fetchNovels, "");
-  const sources = useLoaded(fetchSources, "");
-  const capabilities = useLoaded(fetchCapabilities, "", {
+  const works = useLoaded(loadWorks, "");
+  const sources = useLoaded(loadSources, "");
+  const capabilities = useLoaded(loadCapabilities, "", {
     // Without an answer nobody knows them, which doesn't mean that there are none.
     everyMs: known => (known === NO_CAPABILITIES ? AGAIN_MS : CAPABILITIES_MS),
     isReadOnce: true,
@@ -203,7 +203,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           }}
           onRefresh={() =>
             runExclusive(editor, "refresh", async () => {
-              const items = await fetchNovels();
+              const items = await loadWorks();
               works.change(() => items);
             })
           }
@@ -244,17 +244,17 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
 const NO_CAPABILITIES = {};
 
 /** A service may say more of what it can make than yes or no. */
-async function fetchCapabilities(known: Partial<Capabilities> = NO_CAPABILITIES): Promise<Partial<Capabilities>> {
+async function loadCapabilities(known: Partial<Capabilities> = NO_CAPABILITIES): Promise<Partial<Capabilities>> {
   const answer = await siteApi.get<Partial<Capabilities>>("/ip/generation/capabilities").catch(() => null);
   if (!answer) return known;
   const can = (value: unknown) => value === true || (isRecord(value) && value.available === true);
   return { ...answer, text: can(answer.text), image: can(answer.image) };
 }
 
-const fetchNovels = async (): Promise<CreativeWork[]> =>
+const loadWorks = async (): Promise<CreativeWork[]> =>
   (await siteApi.list<CreativeWork>("/ip/workshop")).filter(({ kind }) => kind === "novel");
 
-async function fetchSources(): Promise<WorkSources> {
+async function loadSources(): Promise<WorkSources> {
   const { apps = [], archives = [], conversations = [] } = await siteApi.get<Partial<WorkSources>>("/ip/sources");
   const isUsable = (source: unknown) => isInteractiveSource(source);
   return {

@@ -19,7 +19,7 @@ interface Palette {
 
 type Entry = [palette: Palette, words: RegExp];
 
-const palettes: [Entry, ...Entry[]] = [
+const worldPalettes: [Entry, ...Entry[]] = [
   [{ id: "astral", label: "星海", accent: "#8ec9db", sky: "#102e46", land: "#17465c" }, /科幻|星|宇宙|机甲|未来/],
   [{ id: "jade", label: "青岚", accent: "#a2c8ad", sky: "#142f2d", land: "#285047" }, /治愈|日常|校园|陪伴|田园/],
   [{ id: "ember", label: "山河", accent: "#dfbd8e", sky: "#32291f", land: "#54402b" }, /历史|武侠|三国|江湖/],
@@ -33,7 +33,10 @@ export function worldPaletteFor({ id, name = "", tags = [] }: WorldLooks): Palet
   const text = [name, ...tagNames(tags)].join(" ");
   let seed = 0;
   for (const character of id || name || "澜庭汐屿") seed = (Math.imul(seed, 31) + character.charCodeAt(0)) >>> 0;
-  const [palette] = palettes.find(([, words]) => words.test(text)) ?? palettes[seed % palettes.length] ?? palettes[0];
+  const [palette] =
+    worldPalettes.find(([, words]) => words.test(text)) ??
+    worldPalettes[seed % worldPalettes.length] ??
+    worldPalettes[0];
   return { ...palette, seed };
 }
 

@@ -541,7 +541,7 @@ function actsOf(view: View) {
     later: withBond(bond => importLater(ctx, bond)),
     card: withBond(bond => showMemoryCard(bond)),
 
-    hire: withBond(bond => ctx.companionOffice?.hire(bond.id)),
+    hire: withBond(bond => ctx.companionOffice?.openCompanionHire(bond.id)),
     traits: withBond(bond => recordTrait(ctx, bond)),
     bondcard: withBond(bond => cardFromBond(ctx, bond)),
     portrait: withBond(bond => portraitDialog(ctx, bond, () => showChange(db, bond))),

@@ -34,15 +34,15 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
   if (!text) throw new Error("先写一条消息");
   const reply = begin(bond, new AbortController());
   const { signal } = reply.abort;
-  let savedAt = 0;
+  let lastSaved = 0;
   try {
     const onChunk = (delta: string) => {
       // Before its first word a model may write line breaks, which are nothing to keep when it stops there.
       reply.text = (reply.text + delta).trimStart();
       bond.replyDraft = reply.text;
       onText?.(reply.text);
-      if (now() - savedAt <= PARTIAL_SAVE_MS) return;
-      savedAt = now();
+      if (now() - lastSaved <= PARTIAL_SAVE_MS) return;
+      lastSaved = now();
       ctx.save(bond).catch(() => {});
     };
     const onCut = (cut: Cut) => ctx.toast(cutText(cut));

@@ -143,7 +143,7 @@ async function perform(
     case "task":
       return office().dispatchTask(bondId, text);
     case "taskView":
-      await office().viewTask(bondId, text);
+      await office().viewCompanionTask(bondId, text);
       return true;
     case "speak": {
       if (ctx.db.settings.muted) throw new Error("当前已开启全局静音。");

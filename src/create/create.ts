@@ -242,7 +242,7 @@ function changed(view: View, { isDrawn = false, isStep = true } = {}): void {
 }
 
 async function save(view: View, number: number): Promise<void> {
-  if (view.editor) view.editor.counted = undefined;
+  if (view.editor) view.editor.editingRevision = undefined;
   try {
     await view.ctx.save(view.ctx.db.drafts);
     if (number === view.saves) say(view, "草稿已保存");

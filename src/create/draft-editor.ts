@@ -22,11 +22,11 @@ export interface DraftEditor {
   undo: Book[];
   redo: Book[];
   /** The book as it stood after the last recorded change. */
-  last: Book;
+  lastBook: Book;
   /** The draft's book when it was last looked at; another window can put a new one in its place. */
   book: Book;
   /** The studio's record, in which this burst of changes has been counted already. */
-  counted?: Draft["replicaStudio"];
+  editingRevision?: Draft["replicaStudio"];
 }
 
 const MOST_STEPS = 30;
@@ -43,7 +43,7 @@ export function openEditor(draft: Draft, tab: EditorTab = "details", nodeId?: st
     report: null,
     undo: [],
     redo: [],
-    last: editorSnapshot(book),
+    lastBook: editorSnapshot(book),
     book,
   };
 }
@@ -53,10 +53,10 @@ export const isTabOf = ({ mode }: Pick<Draft, "mode">, tab: unknown): tab is Edi
 
 /** Counts what has just been done to the book as one step. */
 export function recordStep(editor: DraftEditor): void {
-  editor.undo.push(editor.last);
+  editor.undo.push(editor.lastBook);
   if (editor.undo.length > MOST_STEPS) editor.undo.shift();
   editor.redo = [];
-  editor.last = editorSnapshot(editor.draft.book);
+  editor.lastBook = editorSnapshot(editor.draft.book);
 }
 
 /** The draft has changed: its time, the studio's count of its versions, and what a check has found no longer hold. */
@@ -66,7 +66,7 @@ export function touchDraft(editor: DraftEditor): void {
   // A configuration that has been read is known by its identity. The author's steps run in the advanced mode alone.
   if (draft.book.siteConfig) draft.book.siteConfig = { ...draft.book.siteConfig, source_mode: draft.mode };
   editor.report = null;
-  editor.counted = countChange(draft, editor.counted);
+  editor.editingRevision = countChange(draft, editor.editingRevision);
 }
 
 /** Goes one step back or forth. False when there is none. */
@@ -82,7 +82,7 @@ function replaceBook(editor: DraftEditor, book: Book): void {
   followRows(editor.book, book);
   editor.draft.book = book;
   editor.book = book;
-  editor.last = editorSnapshot(book);
+  editor.lastBook = editorSnapshot(book);
   if (!book.nodes.some(({ id }) => id === editor.nodeId)) editor.nodeId = book.opening ?? book.nodes[0]?.id ?? "";
 }
 

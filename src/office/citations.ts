@@ -56,7 +56,7 @@ export function leadsInto(sources: Pick<TaskSource, "text">[]): (source?: string
 }
 
 /** Escapes a text and turns the citations that lead somewhere into buttons. */
-export function citationsOf(sources: Pick<TaskSource, "text">[]): (text: string) => Markup {
+export function renderCitations(sources: Pick<TaskSource, "text">[]): (text: string) => Markup {
   const leadsTo = leadsInto(sources);
   return text =>
     html`${text.split(/(\[S\d+:L\d+\][\p{Pe}\p{Pf}\p{Po}]{0,3})/u).map((piece, at) => {

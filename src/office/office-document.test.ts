@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { citationsOf } from "./citations";
+import { renderCitations } from "./citations";
 import { documentMarkup } from "./office-document";
 
 const documents: [text: string, markup: string][] = [
@@ -23,5 +23,5 @@ const documents: [text: string, markup: string][] = [
   ["海上：\n| 灯 |\n|---|\n| 亮 | 不亮 |", "<p>海上：</p><p>| 灯 |\n|---|\n| 亮 | 不亮 |</p>"],
 ];
 test.each(documents)("%j reads as %s", (text, markup) =>
-  expect(documentMarkup(text, citationsOf([])).toString()).toBe(markup),
+  expect(documentMarkup(text, renderCitations([])).toString()).toBe(markup),
 );

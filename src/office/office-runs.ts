@@ -47,7 +47,7 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
   const jobs = new Set<Promise<unknown>>();
   let isStopping = false;
   let timer: ReturnType<typeof setInterval> | undefined;
-  let check: Promise<unknown> | undefined;
+  let scheduleCheck: Promise<unknown> | undefined;
 
   function trackJob<Result>(job: Promise<Result>): Promise<Result> {
     jobs.add(job);
@@ -96,9 +96,9 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
   async function tick(ctx: PageContext): Promise<void> {
     const store = officeStore(ctx.db);
     const now = Date.now();
-    if (isStopping || check || !store.schedules.some(schedule => isDue(schedule, now))) return;
+    if (isStopping || scheduleCheck || !store.schedules.some(schedule => isDue(schedule, now))) return;
     try {
-      await (check = tickSchedules(store, now, {
+      await (scheduleCheck = tickSchedules(store, now, {
         save: () => ctx.save(store, "schedules", "tasks"),
         run: task => void launchOfficeTask(ctx, task),
         notify: message => ctx.toast(message),
@@ -107,14 +107,14 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
     } catch (error) {
       showFailure(ctx, error);
     } finally {
-      check = undefined;
+      scheduleCheck = undefined;
     }
   }
 
   return {
     active,
     isStopping: () => isStopping,
-    officeBusy: () => jobs.size > 0 || check !== undefined || sideWork.some(work => work.isBusy()),
+    officeBusy: () => jobs.size > 0 || scheduleCheck !== undefined || sideWork.some(work => work.isBusy()),
     trackJob,
     launchOfficeTask,
     recoverTasks,
@@ -138,7 +138,7 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
       isStopping = true;
       clearInterval(timer);
       for (const handle of active.values()) handle.abort("已暂停办公任务");
-      await Promise.allSettled([...sideWork.map(work => work.stop()), check]);
+      await Promise.allSettled([...sideWork.map(work => work.stop()), scheduleCheck]);
       // What runs may begin more, such as the save of a run that was refused.
       while (jobs.size > 0) await Promise.allSettled(jobs);
     },

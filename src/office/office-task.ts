@@ -20,7 +20,7 @@ import { pictureAddress } from "../../kit/picture-address";
 import { redraw } from "../../kit/world-redraw";
 import { button, dotted, mediaUrl } from "../../kit/world-ui";
 import { withEmbeddedMedia } from "../../story/embedded-media";
-import { citation, citationsOf, linesOf, withoutCitations } from "./citations";
+import { citation, linesOf, renderCitations, withoutCitations } from "./citations";
 import { readAgain, sourceBlock } from "./office-context";
 import { showDiff } from "./office-diff";
 import { documentMarkup } from "./office-document";
@@ -234,7 +234,7 @@ function longText({ versions, steps, sources }: OfficeTask, name: string): Marku
   if (kind === "source") return html`${numberedLines(sources[Number(id)]?.text ?? "").join("\n")}`;
   const text =
     kind === "version" ? versions.find(one => one.id === id)?.text : steps.find(one => one.id === id)?.output;
-  return documentMarkup(text ?? "", citationsOf(sources));
+  return documentMarkup(text ?? "", renderCitations(sources));
 }
 
 /** An ideographic space keeps the numbers clear of the text. */

@@ -681,8 +681,8 @@ test("a companion's task is shown to nobody else", async () => {
   area.office(ctx);
   await click("[data-act=tasks-next]");
   const id = store.tasks[0]?.id ?? "";
-  expect(() => ctx.companionOffice?.viewTask("other", id)).toThrow("找不到这位助手派发的任务。");
-  void ctx.companionOffice?.viewTask("wen", id);
+  expect(() => ctx.companionOffice?.viewCompanionTask("other", id)).toThrow("找不到这位助手派发的任务。");
+  void ctx.companionOffice?.viewCompanionTask("wen", id);
   expect([store.workspaceId, find(".of-title").textContent]).toEqual(["w", "写周报"]);
   // Back in its project, the list isn't paged as that of the one before.
   await click("[data-act=back]");

@@ -87,7 +87,7 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
   return {
     positions: bondId => listCompanionJobs(ctx.db, bondId),
     dispatchTask: (bondId, goal, jobId) => runs.dispatchCompanionTask(ctx, findBond(bondId), goal, { jobId }),
-    viewTask(bondId, taskId) {
+    viewCompanionTask(bondId, taskId) {
       const store = officeStore(ctx.db);
       const task = store.tasks.find(({ id, companionBondId }) => id === taskId && companionBondId === bondId);
       if (!task) throw new Error("找不到这位助手派发的任务。");
@@ -98,7 +98,7 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
       Object.assign(ui, { page: "work", taskId, taskTab: "result" });
       ctx.go("office");
     },
-    hire(bondId) {
+    openCompanionHire(bondId) {
       findBond(bondId);
       ctx.go("office");
       const store = officeStore(ctx.db);

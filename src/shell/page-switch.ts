@@ -23,8 +23,8 @@ interface SwitchParts {
 
 /** Gives each page a button in the rail and a section of the stage, of which one shows. */
 export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: SwitchParts): PageSwitch {
-  const sections = new Map<PageKey, HTMLElement>();
-  const scrolls = new Map<PageKey, number>();
+  const rootByPage = new Map<PageKey, HTMLElement>();
+  const scrollByPage = new Map<PageKey, number>();
   let active: PageKey = "worlds";
   let shown = ctx;
 
@@ -41,18 +41,18 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
     rail.append(link);
     const section = element(html`<section class="module" data-module="${key}" hidden></section>`);
     stage.append(section);
-    sections.set(key, section);
+    rootByPage.set(key, section);
   }
-  ctx.root = sections.get(active) ?? stage;
+  ctx.root = rootByPage.get(active) ?? stage;
 
   return {
     show(key) {
-      const section = sections.get(key);
+      const section = rootByPage.get(key);
       if (!section) return false;
       // Before the first page there is nothing to measure, and measuring would lay out the window once more.
-      if (shown !== ctx) scrolls.set(active, stage.scrollTop);
+      if (shown !== ctx) scrollByPage.set(active, stage.scrollTop);
       active = key;
-      for (const [other, area] of sections) area.hidden = other !== key;
+      for (const [other, area] of rootByPage) area.hidden = other !== key;
       // Nobody could stop it from another page.
       for (const medium of stage.querySelectorAll<HTMLMediaElement>("[hidden] :is(audio, video)")) medium.pause();
       for (const link of rail.querySelectorAll<HTMLElement>(".rail-link")) {
@@ -67,7 +67,7 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
       shown.refresh();
       section.classList.remove("enter");
       requestAnimationFrame(() => section.classList.add("enter"));
-      if (scrolls.size > 0) stage.scrollTop = scrolls.get(key) ?? 0;
+      if (scrollByPage.size > 0) stage.scrollTop = scrollByPage.get(key) ?? 0;
       return true;
     },
     refresh: () => shown.refresh(),

@@ -37,12 +37,12 @@ export function createSaveQueue(
   let hasFailed = false;
   let waiting: Batch | null = null;
   let writing: Promise<void> | null = null;
-  let isLocked = false;
+  let restoreLock = false;
   let retry: ReturnType<typeof setTimeout> | undefined;
 
   /** Without a further change there would be no other write, though the disk may have room again. */
   function tryAgain(): void {
-    if (!hasFailed || isLocked || writing) return;
+    if (!hasFailed || restoreLock || writing) return;
     waiting = newBatch(true);
     waiting.settled.catch(() => {});
     writing = run();
@@ -73,7 +73,7 @@ export function createSaveQueue(
 
   return {
     save(changed, ...members) {
-      if (isLocked) return Promise.reject(new Error("正在恢复资料库。"));
+      if (restoreLock) return Promise.reject(new Error("正在恢复资料库。"));
       waiting ??= newBatch(false);
       waiting.isRetry = false;
       touch(waiting, changed, members);
@@ -82,13 +82,13 @@ export function createSaveQueue(
       return settled;
     },
     async lock() {
-      isLocked = true;
+      restoreLock = true;
       await writing;
     },
     unlock() {
-      isLocked = false;
+      restoreLock = false;
     },
-    isLocked: () => isLocked,
+    isLocked: () => restoreLock,
   };
 }
 

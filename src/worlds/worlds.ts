@@ -190,17 +190,17 @@ function keepPlace(ctx: PageContext, change: () => void): void {
 export function connectWorlds(ctx: PageContext): void {
   ctx.startPlaythrough = startDialog;
   ctx.showReader = renderReader;
-  ctx.showImportedWorld = (book, wasOnShelf) => showImportedWorld(ctx, book, wasOnShelf);
+  ctx.showImportedWorld = (book, alreadyOnShelf) => showImportedWorld(ctx, book, alreadyOnShelf);
 }
 
 /** Shows what has come in: a new world first on the whole shelf, one that was there already by itself. */
-function showImportedWorld(ctx: PageContext, book: Book, wasOnShelf: boolean): void {
+function showImportedWorld(ctx: PageContext, book: Book, alreadyOnShelf: boolean): void {
   const shelf = shelfOf(ctx.db);
   // The next version of an archived world brings it back.
   const marks = prefs(ctx, book.id);
-  if (marks.archived && !wasOnShelf) saveDraft(ctx, marks, "archived", false);
+  if (marks.archived && !alreadyOnShelf) saveDraft(ctx, marks, "archived", false);
   Object.assign(shelf, shelfCriteria({ sort: "最近添加" }), {
-    screen: wasOnShelf ? "detail" : "shelf",
+    screen: alreadyOnShelf ? "detail" : "shelf",
     bookId: book.id,
     tab: "books",
     featured: 0,
