@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
 import { ask } from "../controls/ask";
 import { createScreen } from "../controls/rendering";
@@ -30,4 +31,17 @@ test("a proposal goes over what another window has written since only when its a
   vi.mocked(ask).mockResolvedValue(true);
   await screen.press("🪄 填入该字段");
   expect(editor.state.config.pre_text).toBe("模型写的。");
+});
+
+test("whoever closes it after a failure finds their words again", async () => {
+  vi.mocked(talk).mockResolvedValue(undefined);
+  const editor = editorWith();
+  const screen = createScreen();
+  const draw = (talk: ReactNode) => screen.draw(<EditorContext value={editor}>{talk}</EditorContext>);
+  await draw(<FieldTalk field="pre_text" />);
+  await screen.after(() => setWish(editor, "pre_text", "像潮水一样慢"));
+  await screen.press("发送");
+  expect(editor.state.wishes.pre_text).toBe("");
+  await draw(null);
+  expect(editor.state.wishes.pre_text).toBe("像潮水一样慢");
 });

@@ -25,18 +25,29 @@ export function FieldTalk({ field }: { field: TalkField }) {
   const [suggestion, setSuggestion] = useState<Record<string, unknown> | null>(null);
   const label = appFieldLabels[field];
   const asking = useRef<AbortController>(null);
-  useEffect(() => () => asking.current?.abort(), []);
+  const unanswered = useRef("");
+  useEffect(
+    () => () => {
+      asking.current?.abort();
+      // Whoever closes it before an answer, or after a failure, finds their words again.
+      if (unanswered.current && !editor.state.wishes[field]) setWish(editor, field, unanswered.current);
+    },
+    [editor, field],
+  );
 
   async function sendFieldAssistMessage(): Promise<void> {
     const asked: TalkTurn[] = [
       ...history,
       { role: "user", content: text.trim(), stood: storyContext(editor.state)[field] },
     ];
+    // A brief is still there.
+    unanswered.current = editor.state.wishes[field] ?? "";
     setText("");
     setHistory(asked);
     const { signal } = (asking.current = new AbortController());
     const answer = await talk(editor, field, asked, signal);
     if (!answer) return;
+    unanswered.current = "";
     const update = Object.keys(answer.update).length > 0 ? answer.update : undefined;
     setHistory([...asked, { role: "assistant", content: answer.reply || "（方案已就绪）", update }]);
     setSuggestion(update ?? null);
