@@ -35,7 +35,9 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   const { form_html: page = "", pre_chat_form: fields = [] } = readSiteConfig(answer.update);
   const html = page.trim() || (fields.length > 0 ? preChatDocumentFromFields(fields) : "");
   const content = answer.reply.trim() || "已生成/修改完成，可点下方「应用到对话前设置」。";
-  say(editor, { role: "ai", content, html }, { preview: html, ...(html && { open: { html, before: written } }) });
+  // In front of somebody who is writing on, it would take their next letters.
+  const preview = editor.state.wishes.form ? "" : html;
+  say(editor, { role: "ai", content, html }, { preview, ...(html && { open: { html, before: written } }) });
 }
 
 /** The work takes the proposed document; the author saves it. */
