@@ -5,6 +5,7 @@ import { editorWith } from "./test-editor";
 import { isWrittenOn, replaceWords, setAppField, setConfigField, takeBack } from "./work-editor";
 
 vi.mock("../controls/ask");
+vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
 
 const texts = (count: number) => Array.from({ length: count }, (_, at) => `${at}`);
 const entries = (count: number) => texts(count).map(name => ({ name, keywords: ["潮", "汐"], content: "…" }));

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { aiFillAll } from "./assist";
 import type { KeptDraft } from "./kept-drafts";
 import { editorWith } from "./test-editor";
 import {
@@ -6,6 +7,7 @@ import {
   offerLeft,
   rememberDraft,
   restoreLocalDraft,
+  setAppField,
   setConfigField,
   takeBack,
   type WorkEditor,
@@ -117,3 +119,13 @@ test("of very many visits none is forgotten, and the newest words are on offer t
 });
 
 const keptTexts = () => [...browser.drafts.values()].map(draft => (draft as KeptDraft).words.config.pre_text).sort();
+
+test("what a model writes for an author who has left the editor is on offer when they come back", async () => {
+  leave([]);
+  const payload = { summary: "岛在消失。" };
+  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { field: "all", payload } }));
+  const editor = editorWith();
+  setAppField(editor, "name", "");
+  await aiFillAll(editor);
+  expect((await offered(editorWith())).words.app.summary).toBe("岛在消失。");
+});
