@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { Activity, useState } from "react";
 import { TextButton } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
@@ -29,7 +29,11 @@ export function PreChatFormEditor() {
             👁 整页预览
           </button>
         </nav>
-        {isPreview ? <WholePage /> : <Code />}
+        {/* Whoever has looked at the page goes on in the same line. */}
+        <Activity mode={isPreview ? "hidden" : "visible"}>
+          <Code />
+        </Activity>
+        {isPreview && <WholePage />}
       </Field>
       {isTalking && <FormTalk onClose={() => setTalking(false)} />}
     </>
