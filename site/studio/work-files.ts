@@ -68,7 +68,7 @@ export async function importJson(
     replaceWords(editor, read(readJson(text)), "文件已导入。");
     change(editor, { notice, error: "" });
   } catch (error) {
-    change(editor, { error: `导入失败：${error instanceof Error ? error.message : "文件无法读取。"}` });
+    change(editor, { error: `导入失败：${error instanceof Error ? error.message : "文件无法读取。"}`, notice: "" });
   }
 }
 
