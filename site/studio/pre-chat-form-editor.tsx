@@ -63,6 +63,7 @@ function Code() {
         <code>{"parent.postMessage({type:'lxy-form',data:{}},'*')"}</code> 自定义提交。
       </p>
       <textarea
+        id="form_html"
         className="st-sheet code st-document"
         aria-label="完整 HTML"
         placeholder={sample}

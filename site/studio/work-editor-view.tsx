@@ -59,6 +59,8 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const above = useRef<HTMLDivElement>(null);
   /** How far the other tabs were scrolled. */
   const [places] = useState(() => new Map<Tab, number>());
+  /** The same of the long texts in them. */
+  const [lines] = useState(() => new Map<string, number>());
   const [isPublishOpen, setPublishOpen] = useState(false);
   const field = usePart(editor, ({ assist }) => assist.field);
   const navigate = useNavigate();
@@ -97,7 +99,9 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     const place = places.get(next) ?? start;
     places.set(tab, scrollY);
     places.delete(next);
+    for (const { id, scrollTop } of sheets()) lines.set(id, scrollTop);
     flushSync(() => setTab(next));
+    for (const sheet of sheets()) sheet.scrollTo(0, lines.get(sheet.id) ?? 0);
     scrollTo(0, place);
   }
 
@@ -139,6 +143,8 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     </EditorContext>
   );
 }
+
+const sheets = () => document.querySelectorAll("textarea.st-sheet[id]");
 
 /** A site has links around the editor. One that would take unsaved work away asks first. */
 function useLinks(editor: WorkEditor, leave: (path: string) => void): void {
