@@ -30,17 +30,19 @@ const written = ["name", "content", "prompt", "keywords", "keys", "command", "pa
 
 const GIVEN = /^\s*$|^(?:条目|步骤|CG) ?\d+$/;
 
-/** Asks first when there are words in it. False when the row stays, or is another one by then. */
+/** Asks first when there are words in it. False when the row stays, or says something else by then. */
 export async function removeRow(editor: WorkEditor, list: RowList, at: number): Promise<boolean> {
   const row: Record<string, unknown> = rowsOf(editor, list)[at] ?? {};
   const name = textOf(row.name ?? row.command);
   const question = `确认删除${name ? `「${name}」` : "这一条"}？写在其中的内容会一起删除。`;
   if (written.some(member => !GIVEN.test(String(row[member] ?? ""))) && !(await ask(question, "删除"))) return false;
   const rows = rowsOf(editor, list);
-  if (!isSameTree(rows[at], row)) return false;
+  // Another window may have removed one above.
+  const place = isSameTree(rows[at], row) ? at : rows.findIndex(one => isSameTree(one, row));
+  if (place < 0) return false;
   // A folder stays when its last entry goes.
   const folders = list === "world_book" && { world_categories: declaredFolders(editor.state.config) };
-  setConfig(editor, { ...folders, [list]: rows.toSpliced(at, 1) });
+  setConfig(editor, { ...folders, [list]: rows.toSpliced(place, 1) });
   return true;
 }
 
