@@ -41,6 +41,7 @@ export function workPage(page: OfficePage): Markup {
   return html`<div class="of-columns">${composer(page)}${sideColumn(page)}</div>`;
 }
 
+/** Each project has its own field for the goal: a folder may be chosen while somebody is still writing in the last one's. */
 function composer({ ctx, store, draft: current }: OfficePage): Markup {
   const draft = current();
   const { mode, sources } = draft;
@@ -53,7 +54,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
   const kindOf = (act: string) => (act === next ? "primary" : "");
   return html`<section class="of-compose">
     <h2 class="ui-hidden">布置任务</h2>
-    <label><span class="ui-hidden">任务目标</span>
+    <label data-key="${store.workspaceId}"><span class="ui-hidden">任务目标</span>
       <textarea class="ui-sheet" name="prompt" data-submit="launch" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
     </label>
     <div class="of-row">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>

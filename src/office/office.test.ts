@@ -131,6 +131,19 @@ test("whoever chooses no model sees at once which one leads", async () => {
   expect(field.value).toBe("lead");
 });
 
+test("whoever still writes when another folder is chosen doesn't write over the goal that waits there", async () => {
+  const { store } = fixture;
+  store.drafts = { ...store.drafts, folder: { prompt: "核对预算", mode: "team", sources: [], budget: 8 } };
+  await enter("prompt", "写周报");
+  let choose = (_space: unknown) => {};
+  Object.assign(answers ?? {}, { chooseWorkspace: () => new Promise(done => (choose = done)) });
+  await click("[data-act=workspace]");
+  find("[name=prompt]").focus();
+  choose({ id: "folder", name: "预算", path: "/预算" });
+  await settled();
+  expect(find<HTMLTextAreaElement>("[name=prompt]").value).toBe("核对预算");
+});
+
 test("a goal is on disk once its writer pauses, though the field was never left", async () => {
   const field = find<HTMLTextAreaElement>("[name=prompt]");
   field.value = "写一份长长的周报";
