@@ -29,6 +29,8 @@ interface ChatState {
   /** Cancels the answer that is being generated. */
   pending?: AbortController;
   status: string;
+  /** Ends with the word that is being composed, until which nothing else can be written into its field. */
+  word?: Promise<unknown>;
   /** Shows all this in the dialog that was opened last. */
   draw(): void;
 }
@@ -121,6 +123,12 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
   }
 
   field.addEventListener("input", () => keepTyped(chat, field.value));
+  field.addEventListener("compositionstart", () => {
+    state.word = new Promise(done => {
+      field.addEventListener("compositionend", done, { once: true });
+      state.pending?.signal.addEventListener("abort", done, { once: true });
+    });
+  });
   field.addEventListener("keydown", event => {
     if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
@@ -167,7 +175,7 @@ const keepTyped = ({ page: { ctx, store }, key }: BotChat, text: string): void =
 async function send(chat: BotChat, content: string, materials: TaskSource[]): Promise<void> {
   const { page, state, messages, workspaceId } = chat;
   const handle = new AbortController();
-  Object.assign(state, { pending: handle, status: "正在生成…" });
+  Object.assign(state, { pending: handle, status: "正在生成…", word: undefined });
   keepTyped(chat, "");
   state.draw();
   try {
@@ -177,6 +185,7 @@ async function send(chat: BotChat, content: string, materials: TaskSource[]): Pr
     state.status = "";
   } catch (error) {
     state.status = failureText(error);
+    await state.word;
     // Whatever has been typed meanwhile stays too.
     keepTyped(chat, [content, typedIn(chat)].filter(text => text.trim()).join("\n"));
   }

@@ -524,6 +524,24 @@ test("a question that finds no answer comes back to the one who asked, also afte
   expect(question().value).toBe("");
 });
 
+test("a question that comes back waits for the word that is being composed", async () => {
+  let refuse = (_error: Error) => {};
+  reply = () => new Promise((_, reject) => (refuse = reject));
+  await click(".of-tabs [data-id=bots]");
+  await click("[data-act=bot-chat]");
+  await enter("message", "先列什么？");
+  await click("[data-act=send]");
+  question().dispatchEvent(new Event("compositionstart"));
+  await enter("message", "feng");
+  refuse(new Error("服务没有回应"));
+  await settled();
+  expect(question().value).toBe("feng");
+  await enter("message", "风险");
+  question().dispatchEvent(new Event("compositionend"));
+  await settled();
+  expect(question().value).toBe("先列什么？\n风险");
+});
+
 test("a bot is asked about what a file holds now, not when it was chosen", async () => {
   const file = source("周.md", "旧", { path: "周.md", token: "t" });
   Object.assign(fixture.store.drafts?._ ?? {}, { sources: [file, source("上一轮交付稿", "低潮 [S1:L1]")] });
