@@ -225,9 +225,10 @@ export function composerActs(page: OfficePage): Acts {
       await lookForFolder(page);
       const hasFolder = store.workspaceId !== "" && page.ui.lostSpaceId !== store.workspaceId;
       if (!hasFolder && !(await moveToFolder(page))) return;
-      const target = draft();
-      const chosen = await ask("chooseSources", { workspaceId: store.workspaceId });
-      if (chosen.length > 0) await addSources(target, chosen);
+      const { workspaceId } = store;
+      const chosen = await ask("chooseSources", { workspaceId });
+      // The task that was being written may have begun meanwhile.
+      if (chosen.length > 0) await addSources(draftOf(store, workspaceId), chosen);
     },
     paste() {
       const target = draft();
