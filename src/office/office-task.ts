@@ -633,6 +633,8 @@ function makeMedia(
 ): void {
   const { id: version, text } = draft;
   const words = mediaWords[kind];
+  // A narration reads this version. A picture is described in words of its own, which are there for the next one too.
+  const isPicture = kind === "image";
   const binding = mediaModelOf(ctx.db.settings, kind);
   if (!binding) {
     ctx.openSettings("models");
@@ -641,7 +643,14 @@ function makeMedia(
   }
   const body = html`<div class="of-form">
     ${textField("title", "素材名称", { required: true, max: 120, value: `${task.title} · ${words.name}`.slice(0, 120) })}
-    ${textField("copy", words.copy, { required: true, max: 32_000, rows: 8, face: "book", value: text.slice(0, 32_000) })}
+    ${textField("copy", words.copy, {
+      required: true,
+      max: 32_000,
+      rows: 8,
+      face: "book",
+      value: text.slice(0, 32_000),
+      isProposed: isPicture,
+    })}
     ${kind === "audio" && textField("voice", "音色 ID", { max: 160, value: "alloy" })}
     <p class="s-note">将使用 ${userText(binding.model)} 生成。请核对上方文本，服务按所选连接计费。</p>
     <p class="of-progress" role="status"></p>
@@ -655,7 +664,7 @@ function makeMedia(
     try {
       const { signal } = handle;
       const { dataUrl: url } = await ctx.api.generateMessageMedia(
-        kind === "image"
+        isPicture
           ? { signal, kind, prompt: copy }
           : { signal, kind, text: copy, voice: trimmedEntry(form, "voice") || undefined },
       );
@@ -669,7 +678,7 @@ function makeMedia(
       progress.textContent = "";
     }
   });
-  keepEntries(ctx, box, version);
+  keepEntries(ctx, box, isPicture ? task.id : version);
   box.addEventListener("close", () => handle.abort());
 }
 
