@@ -383,6 +383,22 @@ test("what was written on a draft and not saved stands behind it once there is a
   await fixture.ctx.save(one);
 });
 
+test("what was written on a draft and not saved outlasts the post that had made it", async () => {
+  const { store, ctx } = fixture;
+  store.appointments = [{ id: "post", bondId: "wen", preference: "", sources: [] } as unknown as OfficePost];
+  const one = Object.assign(task(), { appointmentId: "post" });
+  one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
+  await open(one);
+  await click("[data-act=edit-version]");
+  await enter("text", "改了一个下午");
+  await click("dialog [data-close]");
+  await ctx.writes.change(store, { appointments: [] });
+  await click("[data-act=edit-version]");
+  expect(find<HTMLTextAreaElement>("dialog [name=text]").value).toBe("改了一个下午");
+  await submit();
+  expect(one.versions.at(-1)?.text).toBe("改了一个下午");
+});
+
 test("whoever changed a draft is told which file and which new draft go without it", async () => {
   const one = task({ sources: [source("周.md", "旧", { path: "周.md", token: "t" })] });
   one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
