@@ -420,6 +420,29 @@ test("why a novel couldn't be saved is told of no other, and no longer once it w
   expect(await told()).toBe("");
 });
 
+test("that a novel has been handed in is told of no other, whose author has confirmed their rights by then", async () => {
+  const { page, visit, site } = web;
+  const [novel, next] = [await newNovel("雾"), await newNovel("灯")];
+  const rights = page.getByRole("checkbox", { name: "我拥有改编所需权利或已获得授权" });
+  const confirm = async () => {
+    await page.getByRole("button", { name: "项目与发布" }).click();
+    await rights.check();
+  };
+  await visit(novel.path, READER);
+  await confirm();
+  const answer = site.hold("POST /ip/works/:id/submit");
+  await page.getByRole("button", { name: "提交审核" }).click();
+  await page.getByRole("button", { name: "返回项目空间" }).click();
+  await page.getByRole("button", { name: next.title }).first().click();
+  await confirm();
+  const arrival = page.waitForResponse(response => response.url().endsWith("/submit"));
+  answer();
+  await (await arrival).finished();
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  expect(await page.locator(".lip-notices").innerText()).toBe("");
+  expect(await rights.isChecked()).toBe(true);
+});
+
 test("who goes back from a novel finds the list as it was, also while it still loads, and can open it again", async () => {
   const { page, visit, site } = web;
   const novel = await newNovel("雾");

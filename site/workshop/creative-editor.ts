@@ -104,18 +104,19 @@ export async function runExclusive(
   name: Operation,
   task: () => Promise<unknown>,
 ): Promise<void> {
-  const { busy } = editor.state;
+  const { busy, work } = editor.state;
   if (busy) return;
   change(editor, { busy: name, error: null, notice: "" });
   try {
     await task();
   } catch (error) {
-    change(editor, { error });
+    if (isOutdated(error) || error instanceof LostAnswer) editor.onOutdated();
+    // It would be read as if the next work had been refused. The one that was left says by itself how it stands.
+    if (editor.state.work?.id === work?.id) change(editor, { error });
   }
   // A work may have begun to load meanwhile.
   if (editor.state.busy === name) change(editor, { busy: "" });
   const { error } = editor.state;
-  if (isOutdated(error) || error instanceof LostAnswer) editor.onOutdated();
   if (!editor.savesNext || editor.state.busy) return;
   editor.savesNext = false;
   if (!editor.state.unsaved || (error && name === "save")) return;
@@ -260,16 +261,9 @@ export const SAVED = "ip.label.saved";
 
 /** As its author asks for it: what is pressed while something else is being done isn't forgotten. */
 export async function saveOpenWork(editor: CreativeEditor): Promise<void> {
-  const { busy, work } = editor.state;
-  if (busy) editor.savesNext = true;
+  if (editor.state.busy) editor.savesNext = true;
   await runExclusive(editor, "save", async () => {
-    try {
-      await saveIpWork(editor);
-    } catch (error) {
-      if (editor.state.work?.id === work?.id) throw error;
-      // It would be read as if the next work had been refused. The one that was left says by itself that it isn't saved.
-      return;
-    }
+    await saveIpWork(editor);
     // Whoever has written on meanwhile still has something to save.
     if (!editor.state.unsaved) change(editor, { notice: SAVED });
   });
@@ -347,8 +341,9 @@ export async function submitForReview(editor: CreativeEditor): Promise<void> {
   const path = `/ip/works/${encodeURIComponent(id)}/submit`;
   const { work } = await siteApi.post<{ work: CreativeWork }>(path, { version, rights_confirmed });
   editor.onStored(work);
-  if (editor.state.work?.id === id) change(editor, { work: withVersionOf(work, editor.state.work) });
-  change(editor, { hasRights: false, notice: "ip.label.submitted" });
+  const { work: now } = editor.state;
+  if (now?.id === id)
+    change(editor, { work: withVersionOf(work, now), hasRights: false, notice: "ip.label.submitted" });
 }
 
 const say = (key: string): string => translateUi(document.documentElement.lang, key);
