@@ -128,7 +128,7 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
   function take(content: CreativeWork["content"]): void {
     editWork(editor, { content });
     showJob("");
-    change(editor, { notice: "ip.label.unsaved" });
+    change(editor, { error: null, notice: "ip.label.unsaved" });
   }
 }
 
