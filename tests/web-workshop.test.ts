@@ -483,6 +483,20 @@ test("what was written in the place of a chapter comes again after it was taken 
   await page.keyboard.press("Control+z");
   expect([await goal.inputValue(), await textOf(page)]).toEqual(["", "灯亮了。船来了。"]);
 
+  // Nor does the outline take anything out of the text beside it.
+  await page.getByRole("button", { name: "故事大纲" }).click();
+  await page.getByRole("button", { name: "项目与发布" }).click();
+  const beside = page.locator(".lip-form").getByLabel("正文");
+  await beside.focus();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("有人下来。");
+  await page.getByRole("button", { name: "添加大纲章节" }).click();
+  await page.keyboard.type("对岸");
+  for (let press = 0; press < 4; press++) await page.keyboard.press("Control+z");
+  expect(await beside.inputValue()).toBe("灯亮了。船来了。有人下来。");
+  await page.getByRole("button", { name: "章节写作" }).click();
+  await page.getByRole("button", { name: "当前内容" }).click();
+
   // The next chapter takes the place of a deleted one, but none of its words.
   await page.getByRole("button", { name: "添加章节" }).click();
   await page.getByRole("button", { name: "添加章节" }).click();

@@ -15,6 +15,7 @@ import { jobActionLabel, jobMediaType } from "../works/creative-work";
 import type { DeskProps } from "./desk-props";
 import { isUnderWay, pendingCandidate } from "./desk-rows";
 import type { DeskChapters } from "./desk-state";
+import { ManuscriptText } from "./manuscript-fields";
 
 /** What the author wants of models. */
 export interface Wishes {
@@ -108,7 +109,7 @@ export function DirectorPanel({ page, assistant, wishes, onWish }: DirectorParts
         onChange={text => onWish({ ...wishes, chosenModels: { ...wishes.chosenModels, text } })}
         disabled={locked}
       />
-      <textarea
+      <ManuscriptText
         className="ui-sheet"
         style={{ "--rows": 4 } as CSSProperties}
         dir="auto"
@@ -116,7 +117,8 @@ export function DirectorPanel({ page, assistant, wishes, onWish }: DirectorParts
         placeholder={workshopText("说明这次想要的情绪、风格或修改方向…")}
         readOnly={locked}
         value={wishes.directorInstruction}
-        onChange={event => onWish({ ...wishes, directorInstruction: event.target.value })}
+        isNotes
+        onWrite={directorInstruction => onWish({ ...wishes, directorInstruction })}
       />
       <div className="lpb-asks">
         {(["draft", "polish", "outline", "plan"] as const).map(action => (

@@ -218,25 +218,26 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
           // biome-ignore lint/suspicious/noArrayIndexKey: an entry is its place
           <li key={place}>
             <span>{place + 1}</span>
-            <input
+            <ManuscriptTitle
               dir="auto"
               aria-label={workshopText("章节标题")}
               placeholder={workshopText("章节标题")}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
-              // biome-ignore lint/a11y/noAutofocus: the author has just asked for the entry
+              // The author has just asked for the entry.
               autoFocus={place === added}
               readOnly={locked}
               value={title}
-              onChange={event => change(place, { title: event.target.value })}
+              onWrite={title => change(place, { title })}
             />
-            <textarea
+            <ManuscriptText
               dir="auto"
+              isNotes
               aria-label={workshopText("章节目标")}
               placeholder={workshopText("章节目标")}
               maxLength={MOST_BRIEF_LETTERS}
               readOnly={locked}
               value={brief}
-              onChange={event => change(place, { brief: event.target.value })}
+              onWrite={brief => change(place, { brief })}
             />
             <TextButton disabled={locked} onClick={() => onChange(outline.toSpliced(place, 1))}>
               {workshopText("删除")}

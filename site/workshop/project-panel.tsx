@@ -12,6 +12,7 @@ import { IpField, LineageNote, WorkStatusBadge } from "../works/work-pieces";
 import { type CreativeEditor, editWork, isLocked, runExclusive, submitForReview } from "./creative-editor";
 import { JobList } from "./desk-assistant";
 import type { GenerationCycle } from "./generation-cycle";
+import { ManuscriptText, ManuscriptTitle } from "./manuscript-fields";
 import { SetAsideDrafts } from "./set-aside-drafts";
 import { WorkPartsEditor } from "./work-parts-editor";
 
@@ -88,13 +89,7 @@ export function ProjectPanel({
         <section>
           <h3>{t("ip.action.generate")}</h3>
           <IpField label={t("ip.field.prompt")}>
-            <textarea
-              rows={2}
-              {...written}
-              readOnly={locked}
-              value={prompt}
-              onChange={({ target }) => onPrompt(target.value)}
-            />
+            <ManuscriptText rows={2} {...written} readOnly={locked} value={prompt} isNotes onWrite={onPrompt} />
           </IpField>
           {!capabilities.text && !capabilities.image && (
             <p className="l-muted">{t("ip.label.generation_unavailable")}</p>
@@ -134,22 +129,23 @@ function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
   return (
     <>
       <IpField label={t("ip.field.title")}>
-        <input
+        <ManuscriptTitle
           value={work.title}
           maxLength={MOST_TITLE_LETTERS}
           {...written}
           readOnly={locked}
-          onChange={({ target }) => write({ title: target.value })}
+          onWrite={title => write({ title })}
         />
       </IpField>
       <IpField label={t("ip.field.summary")}>
-        <textarea
+        <ManuscriptText
           rows={2}
           value={work.summary}
+          isNotes
           maxLength={2000}
           {...written}
           readOnly={locked}
-          onChange={({ target }) => write({ summary: target.value })}
+          onWrite={summary => write({ summary })}
         />
       </IpField>
       <IpField label={t("ip.field.language")}>
@@ -159,12 +155,12 @@ function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
       </IpField>
       <div className="lip-cover-field">
         <IpField label={t("ip.field.cover")}>
-          <input
+          <ManuscriptTitle
             value={work.cover}
             dir="ltr"
             translate="no"
             readOnly={locked}
-            onChange={({ target }) => write({ cover: target.value })}
+            onWrite={cover => write({ cover })}
           />
         </IpField>
         <FileButton accept={pictureTypes.join()} className="wr-btn" disabled={busy} onFile={upload}>

@@ -12,7 +12,7 @@ import { written } from "../works/creative-work";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
 import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
-import { ManuscriptText } from "./manuscript-fields";
+import { ManuscriptText, ManuscriptTitle } from "./manuscript-fields";
 
 interface Props {
   work: CreativeWork;
@@ -75,12 +75,12 @@ export function WorkPartsEditor({
             </TextButton>
           </header>
           <IpField label={t("ip.field.chapter_title")}>
-            <input
+            <ManuscriptTitle
               value={chapter.title}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
               {...written}
               readOnly={locked}
-              onChange={({ target }) => write({ title: target.value })}
+              onWrite={title => write({ title })}
             />
           </IpField>
           <IpField label={t("ip.field.body")}>
