@@ -223,8 +223,9 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
               aria-label={workshopText("章节标题")}
               placeholder={workshopText("章节标题")}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
-              // The author has just asked for the entry.
+              // The author has just asked for the entry. It may go and come again with their steps.
               autoFocus={place === added}
+              onFocus={() => setAdded(undefined)}
               readOnly={locked}
               value={title}
               onWrite={title => change(place, { title })}
