@@ -147,23 +147,23 @@ function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Cha
   );
 }
 
-/** Where an author was in a chapter when something else was shown. */
-const places = new WeakMap<Chapter, { tops: number[]; caret: number; isWriting: boolean }>();
+/** Where an author was in a chapter or the outline when something else was shown. */
+const places = new WeakMap<object, { tops: number[]; caret: number; isWriting: boolean }>();
 
-/** Whoever comes back to a chapter goes on there. */
-function usePlace(row: Chapter): RefObject<HTMLDivElement | null> {
+/** Whoever comes back goes on there. */
+function usePlace(written: object): RefObject<HTMLDivElement | null> {
   const page = useRef<HTMLDivElement>(null);
-  const rowNow = useEffectEvent(() => row);
+  const writtenNow = useEffectEvent(() => written);
   useLayoutEffect(() => {
     const sheet = page.current as HTMLDivElement;
-    const text = sheet.querySelector(".lpb-text") as HTMLTextAreaElement;
+    const text = sheet.querySelector<HTMLTextAreaElement>(".lpb-text");
     // In a narrow window the whole desk scrolls.
     const scrollers = [sheet, sheet.closest(".lpb-desk") as Element];
-    const last = places.get(rowNow());
+    const last = places.get(writtenNow());
     if (last) {
-      text.setSelectionRange(last.caret, last.caret);
+      text?.setSelectionRange(last.caret, last.caret);
       // The chapter has moved under their hands.
-      if (last.isWriting && document.activeElement === document.body) text.focus({ preventScroll: true });
+      if (last.isWriting && document.activeElement === document.body) text?.focus({ preventScroll: true });
       // In Safari the text only grows to its height once it is in the page.
       queueMicrotask(() => {
         for (const [at, top] of last.tops.entries()) scrollers[at]?.scrollTo({ top, behavior: "instant" });
@@ -171,7 +171,8 @@ function usePlace(row: Chapter): RefObject<HTMLDivElement | null> {
     }
     return () => {
       const tops = scrollers.map(({ scrollTop }) => scrollTop);
-      places.set(rowNow(), { tops, caret: text.selectionStart, isWriting: document.activeElement === text });
+      const isWriting = document.activeElement === text;
+      places.set(writtenNow(), { tops, caret: text?.selectionStart ?? 0, isWriting });
     };
   }, []);
   return page;
@@ -192,7 +193,7 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
   const change = (place: number, changes: Partial<OutlineEntry>) =>
     onChange(outline.map((entry, index) => (index === place ? { ...entry, ...changes } : entry)));
   return (
-    <div className="lpb-page lpb-outline" dir={dir}>
+    <div className="lpb-page lpb-outline" dir={dir} ref={usePlace(outline)}>
       <header>
         <h2>{workshopText("故事大纲")}</h2>
         <p>{workshopText("大纲只规划章节，不会覆盖正文。")}</p>
