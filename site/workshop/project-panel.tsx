@@ -3,6 +3,7 @@ import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFiel
 import { FileButton } from "../controls/file-button";
 import { LanguageOptions } from "../controls/language-picker";
 import { Button, TextLink, Tick } from "../controls/pieces";
+import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
@@ -24,32 +25,24 @@ interface Props {
   /** The chapter that is open. */
   selected: number;
   onSelect(index: number): void;
-  /** What a model is asked to heed, for a job that is ordered here. */
-  prompt: string;
-  onPrompt(prompt: string): void;
   onSave(): void;
   onPreview(): void;
 }
 
+/** What a model is asked to heed, for a job that is ordered here. */
+const noWish = { prompt: "" };
+const wordsIn = (wish: typeof noWish) => (wish.prompt ? wish : undefined);
+
 /** The work as a whole, and its way to the readers. The desk shows it as "项目与发布". */
-export function ProjectPanel({
-  editor,
-  work,
-  capabilities,
-  cycle,
-  selected,
-  onSelect,
-  prompt,
-  onPrompt,
-  onSave,
-  onPreview,
-}: Props) {
+export function ProjectPanel({ editor, work, capabilities, cycle, selected, onSelect, onSave, onPreview }: Props) {
   const { lang, t } = useLanguage();
   const unsaved = usePart(editor, state => state.unsaved);
   const operation = usePart(editor, state => state.busy);
   const busy = operation !== "";
   const locked = isLocked(operation);
   const { jobs } = cycle;
+  const wish = useWords(`prompt ${work.id}`, noWish, wordsIn);
+  const prompt = usePart(wish, state => state.prompt);
   return (
     <div className="lip-editor">
       <header>
@@ -89,7 +82,14 @@ export function ProjectPanel({
         <section>
           <h3>{t("ip.action.generate")}</h3>
           <IpField label={t("ip.field.prompt")}>
-            <ManuscriptText rows={2} {...written} readOnly={locked} value={prompt} isNotes onWrite={onPrompt} />
+            <ManuscriptText
+              rows={2}
+              {...written}
+              readOnly={locked}
+              value={prompt}
+              isNotes
+              onWrite={prompt => change(wish, { prompt })}
+            />
           </IpField>
           {!capabilities.text && !capabilities.image && (
             <p className="l-muted">{t("ip.label.generation_unavailable")}</p>

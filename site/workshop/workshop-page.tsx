@@ -122,8 +122,6 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   const busy = usePart(editor, state => state.busy);
   usePageName(work?.title || t("workshop"));
   const [isImporting, setImporting] = useState(false);
-  /** By work: what a model is asked to heed there. */
-  const [prompts, setPrompts] = useState<Partial<Record<string, string>>>({});
   const [home] = useState(createHomePlace);
 
   useEffect(() => {
@@ -171,8 +169,6 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           editor={editor}
           work={work}
           capabilities={capabilities.value ?? NO_CAPABILITIES}
-          prompt={prompts[work.id] ?? ""}
-          onPrompt={prompt => setPrompts({ ...prompts, [work.id]: prompt })}
           onBack={async () => {
             if (await confirmLeave(editor)) void navigate(HOME);
           }}
@@ -287,13 +283,11 @@ interface OpenWorkParts {
   editor: CreativeEditor;
   work: CreativeWork;
   capabilities: Partial<Capabilities>;
-  prompt: string;
-  onPrompt(prompt: string): void;
   onBack(): void;
 }
 
 /** The desk with one novel on it, and what lies over the desk. */
-function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: OpenWorkParts) {
+function OpenWork({ editor, work, capabilities, onBack }: OpenWorkParts) {
   const { t } = useLanguage();
   const unsaved = usePart(editor, state => state.unsaved);
   const busy = usePart(editor, state => state.busy);
@@ -331,8 +325,6 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
           capabilities={capabilities}
           cycle={cycle}
           selected={selected}
-          prompt={prompt}
-          onPrompt={onPrompt}
           onSelect={select}
           onSave={save}
           onPreview={preview}
