@@ -219,7 +219,9 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
           // biome-ignore lint/suspicious/noArrayIndexKey: an entry is its place
           <li key={place}>
             <span>{place + 1}</span>
+            {/* The next entry takes the place of a deleted one, but none of its steps. */}
             <ManuscriptTitle
+              key={`title of ${outline.length}`}
               dir="auto"
               aria-label={workshopText("章节标题")}
               placeholder={workshopText("章节标题")}
@@ -232,6 +234,7 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
               onWrite={title => change(place, { title })}
             />
             <ManuscriptText
+              key={`goal of ${outline.length}`}
               dir="auto"
               isNotes
               aria-label={workshopText("章节目标")}
