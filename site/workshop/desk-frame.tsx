@@ -76,6 +76,7 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
   const panel = chosenPanel ?? (wish === noWish ? "edit" : "director");
   const [pan, setPan] = useState(restingCanvas.pan);
   const [hasPen, setPen] = useState(false);
+  const [placeInNotes] = useState({ top: 0, caret: 0 });
 
   function moveCanvas(place: CanvasPlace): void {
     setZoom(place.zoom);
@@ -164,6 +165,7 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
           {panel === "assets" && (
             <MaterialsPanel
               notes={content.character_notes ?? ""}
+              place={placeInNotes}
               locked={locked}
               onChange={notes => desk.setContentField("character_notes", notes)}
             />

@@ -1,4 +1,4 @@
-import type { CSSProperties } from "react";
+import { type CSSProperties, useLayoutEffect, useRef } from "react";
 import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
@@ -49,17 +49,27 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
 
 interface MaterialParts {
   notes: string;
+  /** Where the author was in them when another panel was shown. */
+  place: { top: number; caret: number };
   locked: boolean;
   onChange(notes: string): void;
 }
 
-export function MaterialsPanel({ notes, locked, onChange }: MaterialParts) {
+export function MaterialsPanel({ notes, place, locked, onChange }: MaterialParts) {
   const name = workshopText("人物与世界设定");
+  const text = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    const field = text.current as HTMLTextAreaElement;
+    field.setSelectionRange(place.caret, place.caret);
+    field.scrollTop = place.top;
+    return () => void Object.assign(place, { top: field.scrollTop, caret: field.selectionStart });
+  }, [place]);
   return (
     <>
       <h2>{workshopText("项目素材")}</h2>
       <h3>{name}</h3>
       <ManuscriptText
+        ref={text}
         className="ui-sheet"
         style={{ "--rows": 6 } as CSSProperties}
         dir="auto"
