@@ -212,6 +212,21 @@ test("advanced works have rules, lore and settings of the studio, and a mistake 
   expect(await page.locator("[data-entry]", { hasText: "北堤" }).isVisible()).toBe(false);
 });
 
+test("what an author writes while a playtest is answered is the next action", async () => {
+  await press("节点调试");
+  await page.getByText("测试自由行动").click();
+  let answer = (_text: string) => {};
+  service.reply(() => new Promise(done => (answer = done)));
+  await field("你的行动").fill("举灯");
+  await press("测试模型叙事");
+  await field("你的行动").fill("等船");
+  await expect.poll(() => service.requests.at(-1)?.prompt).toContain("举灯");
+  answer("雾里有人。");
+  await page.getByText("雾里有人。").waitFor();
+  expect(await field("你的行动").inputValue()).toBe("等船");
+  await press("结束试玩");
+});
+
 test("a reader's view of the draft leaves nothing in the library", async () => {
   await press("草稿试玩");
   await page.getByRole("dialog").getByRole("button", { name: "进入故事" }).last().click();

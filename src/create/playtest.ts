@@ -77,8 +77,9 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   async function play(kind: "manual" | "model"): Promise<void> {
     const { save } = test;
     const before = latestTurn(save);
-    let action = field("action");
-    if (!action) throw new Error("请输入测试行动。");
+    const asked = field("action");
+    if (!asked) throw new Error("请输入测试行动。");
+    let action = asked;
     let result = field("result");
     const config = playedConfig(book);
     if (kind === "model") {
@@ -99,7 +100,8 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
     } else if (config) action = siteAction(config, action);
     extend(save, action, result, kind, before.id);
     test.steps++;
-    write("action", "");
+    // What has been written since is the next action.
+    if (field("action") === asked) write("action", "");
     if (kind === "manual") write("result", "");
   }
 
