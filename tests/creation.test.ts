@@ -235,6 +235,14 @@ test("a reader's view of the draft leaves nothing in the library", async () => {
   const choices = await page.getByText("下一步行动").boundingBox();
   expect(choices?.y).toBeLessThan(900);
   await page.getByText("自由行动与手写续章").click();
+  // Escape stops the reply, and doesn't ask about the playtest too.
+  service.reply({ fault: "hang" });
+  await field("自由行动").fill("等船");
+  await field("自由行动").press("Control+Enter");
+  await page.getByRole("button", { name: "停止生成" }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "停止生成" }).waitFor({ state: "detached" });
+  expect(await page.getByRole("dialog", { name: "结束试玩" }).count()).toBe(0);
   await press("手写结果");
   await field("你的行动").fill("点灯");
   await field("行动结果").fill("灯亮了。");

@@ -105,7 +105,11 @@ function openReader(place: ReaderPlace): Reader {
   section.addEventListener("focus", () => newestTurn(section)?.focus({ preventScroll: true }));
   section.addEventListener("keydown", event => {
     sendByEnter(reader, event);
-    if (event.key === "Escape") (section.querySelector<HTMLElement>("[data-act=stop]") ?? sideOver(section))?.click();
+    const open = event.key === "Escape" && (section.querySelector<HTMLElement>("[data-act=stop]") ?? sideOver(section));
+    if (!open) return;
+    // An author's playtest stands in a dialog, which would close too.
+    event.preventDefault();
+    open.click();
   });
   section.addEventListener("click", event => {
     unfold(reader, event);
