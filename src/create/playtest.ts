@@ -56,10 +56,12 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   /** Opened folds stay open, and what is being written stays. */
   function draw(): void {
     const turn = latestTurn(test.save);
-    if (turn !== shown) body.scrollTop = 0;
-    shown = turn;
     redraw(scene, view(test, draft));
-    write("flags", JSON.stringify(turn.flags));
+    if (turn !== shown) {
+      body.scrollTop = 0;
+      write("flags", JSON.stringify(turn.flags));
+    }
+    shown = turn;
     showTexts(box);
     if (!box.contains(document.activeElement)) box.focus();
   }
