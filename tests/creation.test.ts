@@ -106,6 +106,16 @@ test("a branching story is written from the starter, tried, undone and published
   }
   await expect.poll(() => field("正文").inputValue()).toBe("雾号");
 
+  // What is selected beside the help is what gives way.
+  await press("辅助写作");
+  await field("写作要求").fill("换个字。");
+  await press("生成建议");
+  await page.getByText("草稿尚未变更。").waitFor();
+  await field("正文").press("Control+Home");
+  await page.keyboard.press("Shift+ArrowRight");
+  await press("替换选中原文");
+  await expect.poll(() => field("正文").inputValue()).toBe("雾号号");
+
   // One help at a time, which says for which text it writes.
   const helps = page.locator(".la-floating h3");
   await press("辅助写作");

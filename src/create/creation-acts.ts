@@ -241,24 +241,27 @@ function help(
   return withEditor(({ draft }, id, page) => {
     const { ctx, section, changed } = page;
     const now = () => find(draft.book, id);
-    const box = section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
+    const box = () => section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
     const target: HelpTarget = {
       title: now().title,
       read() {
         const { record, property } = now();
         return record && String((record as Record<string, unknown>)[property] ?? "");
       },
+      selected() {
+        const { selectionStart: start = 0, selectionEnd: end = 0 } = box() ?? {};
+        return end > start ? { start, end } : undefined;
+      },
       write(text) {
         const { record, property } = now();
         if (record) (record as Record<string, unknown>)[property] = text;
         // Other words stand at the place of what was selected, and nobody sees that they still would be.
-        box?.setSelectionRange(0, 0);
+        box()?.setSelectionRange(0, 0);
       },
     };
-    const selection = box ? { start: box.selectionStart, end: box.selectionEnd } : undefined;
     const done = () =>
       page.editor?.draft === draft ? changed({ isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
-    return aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, done, selection, kind, scope: section });
+    return aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, done, kind, scope: section });
   });
 }
 

@@ -16,6 +16,8 @@ export interface HelpTarget {
   title: string;
   /** Undefined when the text has gone. */
   read(): string | undefined;
+  /** What is selected in it at the moment. */
+  selected(): { start: number; end: number } | undefined;
   write(text: string): void;
 }
 
@@ -24,8 +26,6 @@ interface HelpOptions {
   /** Names the target among all drafts. */
   about: string;
   done(): void;
-  /** What is selected in the text; without it the whole text is meant. */
-  selection?: { start: number; end: number };
   kind?: HelpKind;
   /** The page that offered the help. */
   scope: HTMLElement;
@@ -52,11 +52,12 @@ export async function closeHelp(): Promise<void> {
 export async function aiHelp(
   ctx: PageContext,
   book: Book,
-  { target, about, done, selection, kind = "开场候选", scope }: HelpOptions,
+  { target, about, done, kind = "开场候选", scope }: HelpOptions,
 ): Promise<void> {
   await closeHelp();
   const start = target.read() ?? "";
-  const slice = selection && selection.end > selection.start ? selection : { start: 0, end: start.length };
+  // Without a selection the whole text is meant.
+  const slice = target.selected() ?? { start: 0, end: start.length };
   const quoted = start.slice(slice.start, slice.end);
   const around = endOf(start.slice(0, slice.start), AROUND) + quoted + startOf(start.slice(slice.end), AROUND);
   const box = element<HTMLDialogElement>(html`
@@ -164,7 +165,8 @@ export async function aiHelp(
   on("[data-append]", () => take((current, words) => (current ? `${current}\n\n${words}` : words)));
   on("[data-replace]", () =>
     take((current, words) => {
-      if (current === start) return start.slice(0, slice.start) + words + start.slice(slice.end);
+      const meant = target.selected() ?? (current === start ? slice : undefined);
+      if (meant) return current.slice(0, meant.start) + words + current.slice(meant.end);
       say("原稿已有改动。可对照后追加建议，或重新选取当前原文。");
       now.textContent = `当前手稿：${current}`;
       find<HTMLDetailsElement>("details").open = true;
