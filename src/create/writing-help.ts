@@ -137,8 +137,10 @@ export async function aiHelp(
 
   function addCandidate(words: string): void {
     candidates.push(words);
-    choice.append(new Option(`候选 ${candidates.length}`, String(candidates.length - 1), false, true));
-    text.value = words;
+    // Whoever is writing in another one goes on there.
+    const isShown = document.activeElement !== text;
+    choice.append(new Option(`候选 ${candidates.length}`, String(candidates.length - 1), false, isShown));
+    if (isShown) text.value = words;
     answer.hidden = false;
   }
 
