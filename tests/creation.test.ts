@@ -232,6 +232,20 @@ test("advanced works have rules, lore and settings of the studio, and a mistake 
   expect(await page.locator("[data-entry]", { hasText: "北堤" }).isVisible()).toBe(false);
 });
 
+test("a template that covers an author's conditions can be taken back", async () => {
+  await tab("剧情");
+  await press(/^旧渡口/);
+  await press(/条件与效果$/);
+  const rules = () =>
+    page.locator("dialog textarea").evaluateAll(all => all.map(one => (one as HTMLTextAreaElement).value));
+  const before = await rules();
+  await press("填入交信规则模板");
+  expect((await rules())[0]).toContain("持有信件");
+  for (const _ of before) await page.keyboard.press("Control+z");
+  expect(await rules()).toEqual(before);
+  await page.keyboard.press("Escape");
+});
+
 test("what an author writes while a playtest is answered is the next action", async () => {
   await press("节点调试");
   await page.getByText("测试自由行动").click();

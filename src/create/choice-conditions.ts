@@ -59,8 +59,11 @@ export function editFlags(ctx: PageContext, place: string, choiceNow: () => Choi
     "应用设置",
   );
   box.querySelector("[data-sample]")?.addEventListener("click", () => {
-    for (const [name, value] of Object.entries(sample))
-      (box.querySelector(`[name=${name}]`) as HTMLTextAreaElement).value = asText(value);
+    for (const [name, value] of Object.entries(sample)) {
+      (box.querySelector(`[name=${name}]`) as HTMLTextAreaElement).select();
+      // As if it were typed, so that Ctrl+Z brings back what stood there.
+      document.execCommand("insertText", false, asText(value));
+    }
   });
   keepEntries(ctx, box, `${place} ${choiceNow().label}`);
 }
