@@ -246,7 +246,8 @@ function help(
       title: now().title,
       read() {
         const { record, property } = now();
-        return record && String((record as Record<string, unknown>)[property] ?? "");
+        // With the line ends of its field, or what is selected there would be elsewhere.
+        return record && String((record as Record<string, unknown>)[property] ?? "").replace(/\r\n?/g, "\n");
       },
       selected() {
         const { selectionStart: start = 0, selectionEnd: end = 0 } = box() ?? {};
