@@ -28,7 +28,8 @@ export async function stopEditing(play: Play): Promise<boolean> {
   if (!editing) return true;
   if (isChanged(editing) && !(await ask("对这条消息的修改还没有保存。", "舍弃修改"))) return false;
   play.saving?.abort();
-  if (play.state.editing?.id === editing.id) change(play, { editing: null });
+  // Why it couldn't be saved goes with it.
+  if (play.state.editing?.id === editing.id) change(play, { editing: null, alert: "" });
   void meetOthers(play);
   return true;
 }
