@@ -244,6 +244,24 @@ test("whoever reads another story isn't led back to a correction that a closed t
   await other.page.close();
 });
 
+test("a correction whose message is gone stands in the draft", async () => {
+  const { page, site, visit } = web;
+  site.models.reply("炉子响了一声。");
+  await visit("/play/cloud-ledger", "reader@example.com");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("敲敲炉子");
+  await words.press("Enter");
+  const reply = page.locator(".msg", { hasText: "炉子响了一声" }).last();
+  await reply.getByRole("button", { name: "✏ 编辑" }).click();
+  await page.getByLabel("修改回复").fill("炉子响了三声。");
+  const id = await page.locator(".msg:has(textarea)").getAttribute("data-session-message");
+  await ask(page, "POST", "/messages/delete", { id });
+  await page.locator(".msg", { hasText: "敲敲炉子" }).last().getByRole("button", { name: "删除" }).click();
+  await page.getByRole("button", { name: "删除消息" }).click();
+  await expect.poll(() => words.inputValue()).toBe("炉子响了三声。");
+  await words.fill("");
+});
+
 test("a world that couldn't be fetched opens once the connection is back", async () => {
   const { page, site, visit } = web;
   const recover = site.order("GET /apps/:id", { breakAfter: 0 });

@@ -144,6 +144,9 @@ export const deleteMessage = (play: Play, id: string): Promise<void> =>
   telling(play, async () => {
     await siteApi.post("/messages/delete", { id, ...placeFields(play.place) });
     await reloadMessages(play);
+    // Others may have deleted the message that is being corrected.
+    const { editing } = play.state;
+    if (editing && editableText(play, editing.id) === undefined) goOnEditing(play, editing);
   });
 
 /** Puts the code of the conversation into the clipboard, or onto the page when it can't. */
