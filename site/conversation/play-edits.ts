@@ -135,6 +135,8 @@ async function telling(play: Play, run: () => Promise<unknown>): Promise<void> {
 /** A new conversation that goes on from a message. */
 export const branchFrom = (play: Play, messageId: string): Promise<void> =>
   telling(play, async () => {
+    // Whoever stays with a correction wants no branch yet.
+    if (!(await stopEditing(play))) return;
     const holds = sameView(play);
     const { id } = await siteApi.post<Conversation>("/apps/branch", { message_id: messageId });
     await goOn(play, id, holds);
