@@ -60,7 +60,7 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
         )}
       </div>
       <footer>
-        <span role="status">{saving.notice}</span>
+        <span role="status">{!isEdited && saving.notice}</span>
         <Button className="primary" disabled={!memory || saving.isBusy} onClick={() => void saving.run()}>
           {saving.isBusy ? "保存中…" : "💾 保存"}
         </Button>
