@@ -243,6 +243,51 @@ test("an open or ticked chapter stays the one that is meant, wherever others are
   expect(await ticked.textContent()).toContain("对岸");
 });
 
+test("what is held, focused or written in stays the same row when another tab adds one before it", async () => {
+  const { page, visit } = web;
+  const novel = await newNovel("雾", "灯");
+  const addElsewhere = async (title: string) => {
+    const { version, content, ...work } = await novel.stored();
+    const { chapters = [], production = {} } = content;
+    const outline = [{ title, brief: "" }, ...(production.outline ?? [{ title: "上", brief: "" }])];
+    const more = { chapters: [{ title, text: "" }, ...chapters], production: { ...production, outline } };
+    await author.put(`/ip/works/${novel.id}`, { version, title: work.title, content: { ...content, ...more } });
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
+    await page.locator(".lpb-rows li").first().filter({ hasText: title }).waitFor();
+  };
+  await visit(novel.path, READER);
+  await page.getByLabel("章节目标").focus();
+  await addElsewhere("栈桥");
+  await page.keyboard.type("写雾");
+  expect([await page.getByLabel("章节目标").inputValue(), await textOf(page)]).toEqual(["写雾", "雾"]);
+  await save(page);
+  await isSaved(page);
+
+  await page.getByRole("button", { name: "故事大纲" }).click();
+  const entry = page.locator(".lpb-outline li input");
+  await entry.last().focus();
+  await page.keyboard.press("End");
+  await addElsewhere("码头");
+  await page.keyboard.type("篇");
+  expect(await entry.last().inputValue()).toBe("上篇");
+  await save(page);
+  await isSaved(page);
+
+  await page.getByRole("button", { name: "画布视图" }).click();
+  const card = page.locator(".lpb-card", { hasText: "渡口" });
+  const { x = 0, y = 0 } = (await card.boundingBox()) ?? {};
+  await page.mouse.move(x + 40, y + 60);
+  await page.mouse.down();
+  await page.mouse.move(x + 70, y + 60);
+  await addElsewhere("灯塔");
+  await page.mouse.move(x + 100, y + 60);
+  await page.mouse.up();
+  await save(page);
+  await isSaved(page);
+  const { chapters = [], production } = (await novel.stored()).content;
+  expect(Object.keys(production?.positions ?? {}).map(place => chapters[Number(place)]?.title)).toEqual(["渡口"]);
+});
+
 test("what a killed tab had not saved is there in the next one, and in no living one before", async () => {
   const { page, visit, another } = web;
   // The browser gives large records later than small ones, and packs them before: a single letter wouldn't do.

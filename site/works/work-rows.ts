@@ -10,6 +10,7 @@ import type {
   WorkRow,
 } from "../../contract/works";
 import { workshopText } from "../languages/site-texts";
+import { writtenIn } from "./same-row";
 
 /**
  * The rows of a work: a novel's chapters, a comic's pages, a motion comic's scenes. Nothing here changes a work; what
@@ -142,7 +143,8 @@ export function updateRow(work: RowedWork, index: number, changes: RowChanges): 
   if (!row) return work.content;
   const isSaidAnew =
     work.kind === "motion_comic" && changes.caption !== undefined && changes.caption !== (row as Scene).caption;
-  return withRows(work, rows.with(index, { ...row, ...changes, ...(isSaidAnew && { audio_url: "" }) }));
+  const written: RowChanges = { ...changes, ...(isSaidAnew && { audio_url: "" }) };
+  return withRows(work, rows.with(index, writtenIn(row, written)));
 }
 
 export function updateRows(work: RowedWork, indices: number[], changes: RowChanges): WorkContent {

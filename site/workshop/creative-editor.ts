@@ -5,8 +5,8 @@ import { translateUi } from "../languages/site-texts";
 import { isOutdated, LostAnswer, siteApi } from "../requests/site-api";
 import { type Soon, soon } from "../requests/soon";
 import { changedWorkFields, editableWorkFields } from "../works/creative-work";
+import { meetRows, rowKey } from "../works/same-row";
 import { beginAnewWith } from "./desk-history";
-import { asKnown, followRows } from "./desk-rows";
 import {
   deleteDraft,
   dropOwnDraft,
@@ -210,13 +210,22 @@ export async function meetOthers(editor: CreativeEditor, listed: CreativeWork): 
 
 /** The open chapter stays open, wherever it stands by now. */
 function takeNewest(editor: CreativeEditor, before: CreativeWork, newest: CreativeWork): void {
-  const known = before.content.chapters ?? [];
-  const chapters = asKnown(newest.content.chapters ?? [], known);
-  const content = { ...newest.content, chapters };
-  beginAnewWith(content);
   const { selected } = editor.state;
-  const [now = selected] = followRows([selected], known, chapters);
-  change(editor, { work: { ...newest, content }, selected: now });
+  const content = withKnownRows(newest.content, before.content);
+  beginAnewWith(content);
+  const open = before.content.chapters?.[selected];
+  const now = content.chapters?.findIndex(row => open && rowKey(row) === rowKey(open)) ?? -1;
+  change(editor, { work: { ...newest, content }, selected: now < 0 ? selected : now });
+}
+
+function withKnownRows(content: WorkContent, known: WorkContent): WorkContent {
+  const { chapters = [], production } = content;
+  const outline = production?.outline && meetRows(production.outline, known.production?.outline);
+  return {
+    ...content,
+    chapters: meetRows(chapters, known.chapters),
+    ...(outline && { production: { ...production, outline } }),
+  };
 }
 
 // writing
@@ -327,8 +336,9 @@ export function takeResult(editor: CreativeEditor, before: CreativeWork, applied
   const { work } = editor.state;
   if (work?.id !== before.id) return;
   const isWritten = work !== before;
+  const result = { ...applied, content: withKnownRows(applied.content, before.content) };
   change(editor, {
-    work: isWritten ? changedWorkFields(before, work, applied) : applied,
+    work: isWritten ? changedWorkFields(before, work, result) : result,
     unsaved: isWritten,
     notice: isWritten ? "ip.workflow.local_after_apply" : "",
   });

@@ -15,6 +15,7 @@ import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { DeskIcon } from "../works/desk-icon";
+import { rowKey } from "../works/same-row";
 import { WorkKindIcon } from "../works/work-kind-icon";
 import { canvasPosition, rowTitle } from "../works/work-rows";
 import type { Desk, DeskChapters } from "./desk-state";
@@ -31,8 +32,8 @@ const MARGIN = 24;
 
 interface Drag {
   pointerId: number;
-  /** Nothing when the whole canvas is pulled. */
-  index?: number;
+  /** The key of the card's chapter; nothing when the whole canvas is pulled. */
+  card?: number;
   pointer: CanvasPoint;
   start: CanvasPoint;
 }
@@ -97,8 +98,7 @@ export function CanvasView(parts: CanvasParts) {
         </svg>
         {rows.map((row, index) => (
           <CanvasNode
-            // biome-ignore lint/suspicious/noArrayIndexKey: a chapter is its place
-            key={index}
+            key={rowKey(row)}
             row={row}
             index={index}
             x={places[index]?.x ?? 0}
@@ -172,31 +172,33 @@ function useZoom({ zoom, pan, moveCanvas }: CanvasParts, surface: Surface): (nex
 function useDragging(parts: CanvasParts) {
   const { work, chapters, zoom, pan, moveCanvas } = parts;
   const drag = useRef<Drag>(undefined);
-  const [dragPreview, setDragPreview] = useState<CanvasPoint & { index: number }>();
-  const places = chapters.rows.map((_, index) =>
-    dragPreview?.index === index ? dragPreview : canvasPosition(work, index),
+  const [dragPreview, setDragPreview] = useState<CanvasPoint & { card: number }>();
+  const places = chapters.rows.map((row, index) =>
+    dragPreview?.card === rowKey(row) ? dragPreview : canvasPosition(work, index),
   );
 
   function startDrag(event: PointerEvent<HTMLElement>): void {
     const target = event.target as HTMLElement;
     if (drag.current || event.button !== 0 || target.closest("button, input, textarea")) return;
-    const card = target.closest<HTMLElement>("[data-row]");
-    const index = card ? Number(card.dataset.row) : undefined;
-    const start = index === undefined ? pan : places[index];
-    if (index !== undefined) chapters.selectRow(index);
-    card?.focus({ preventScroll: true });
-    if (!start || (card && chapters.locked)) return;
+    const node = target.closest<HTMLElement>("[data-row]");
+    const index = Number(node?.dataset.row);
+    const row = chapters.rows[index];
+    const start = row ? places[index] : pan;
+    if (row) chapters.selectRow(index);
+    node?.focus({ preventScroll: true });
+    if (!start || (row && chapters.locked)) return;
     event.preventDefault();
     event.currentTarget.setPointerCapture(event.pointerId);
-    drag.current = { pointerId: event.pointerId, index, pointer: { x: event.clientX, y: event.clientY }, start };
+    const pointer = { x: event.clientX, y: event.clientY };
+    drag.current = { pointerId: event.pointerId, card: row && rowKey(row), pointer, start };
   }
 
   function dragMove(event: PointerEvent): void {
     if (event.pointerId !== drag.current?.pointerId) return;
-    const { index, pointer, start } = drag.current;
+    const { card, pointer, start } = drag.current;
     const [x, y] = [event.clientX - pointer.x, event.clientY - pointer.y];
-    if (index === undefined) moveCanvas({ zoom, pan: { x: start.x + x, y: start.y + y } });
-    else setDragPreview({ index, x: clampPlace(start.x + x / zoom), y: clampPlace(start.y + y / zoom) });
+    if (card === undefined) moveCanvas({ zoom, pan: { x: start.x + x, y: start.y + y } });
+    else setDragPreview({ card, x: clampPlace(start.x + x / zoom), y: clampPlace(start.y + y / zoom) });
   }
 
   function endDrag(event: PointerEvent): void {
@@ -204,9 +206,10 @@ function useDragging(parts: CanvasParts) {
     const { start } = drag.current;
     drag.current = undefined;
     if (!dragPreview) return;
-    const { index, x, y } = dragPreview;
+    const { card, x, y } = dragPreview;
     setDragPreview(undefined);
-    if (x !== start.x || y !== start.y) putCard(parts, index, { x, y });
+    const index = chapters.rows.findIndex(row => rowKey(row) === card);
+    if (index >= 0 && (x !== start.x || y !== start.y)) putCard(parts, index, { x, y });
   }
 
   return { places, startDrag, dragMove, endDrag };

@@ -10,6 +10,7 @@ import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { type DeskView, workKindLabel, written } from "../works/creative-work";
 import { DeskIcon } from "../works/desk-icon";
+import { rowKey } from "../works/same-row";
 import { showWithin } from "../works/show-within";
 import { WorkContent } from "../works/work-content";
 import { rowTextLength, rowTitle } from "../works/work-rows";
@@ -19,6 +20,7 @@ import { CurrentRowPanel, MaterialsPanel } from "./desk-panels";
 import type { DeskProps } from "./desk-props";
 import { type DeskChapters, useDesk } from "./desk-state";
 import { OutlineEditor, SelectionBar, WritingView } from "./desk-writing";
+import type { TextPlaces } from "./text-places";
 import "./desk.css";
 
 /** Only novels are written here. */
@@ -76,7 +78,7 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
   const panel = chosenPanel ?? (wish === noWish ? "edit" : "director");
   const [pan, setPan] = useState(restingCanvas.pan);
   const [hasPen, setPen] = useState(false);
-  const [placeInNotes] = useState({ top: 0, caret: 0 });
+  const [places] = useState<TextPlaces>(() => new Map());
 
   function moveCanvas(place: CanvasPlace): void {
     setZoom(place.zoom);
@@ -118,14 +120,13 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
         {view === "writing" && (
           <>
             <SelectionBar chapters={chapters} />
-            <WritingView chapters={chapters} assistant={assistant} language={work.language} />
+            <WritingView {...{ chapters, assistant, places }} language={work.language} />
           </>
         )}
         {view === "outline" && (
           <OutlineEditor
             outline={content.production?.outline}
-            locked={locked}
-            assistant={assistant}
+            {...{ locked, assistant, places }}
             onChange={outline => setProductionField("outline", outline)}
             onFill={() => void desk.fillChaptersFromOutline()}
           />
@@ -165,7 +166,7 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
           {panel === "assets" && (
             <MaterialsPanel
               notes={content.character_notes ?? ""}
-              place={placeInNotes}
+              places={places}
               locked={locked}
               onChange={notes => desk.setContentField("character_notes", notes)}
             />
@@ -288,8 +289,7 @@ function RowList({ chapters }: { chapters: DeskChapters }) {
       >
         {rows.map((row, index) => (
           <RowLine
-            // biome-ignore lint/suspicious/noArrayIndexKey: a chapter is its place
-            key={index}
+            key={rowKey(row)}
             index={index}
             title={rowTitle(row, index, "novel")}
             length={rowTextLength(row)}

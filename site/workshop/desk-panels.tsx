@@ -1,9 +1,11 @@
-import { type CSSProperties, useLayoutEffect, useRef } from "react";
+import type { CSSProperties } from "react";
 import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
+import { rowKey } from "../works/same-row";
 import { rowTitle } from "../works/work-rows";
 import type { DeskChapters } from "./desk-state";
 import { ManuscriptText } from "./manuscript-fields";
+import { type TextPlaces, useTextPlace } from "./text-places";
 
 interface RowParts {
   chapters: DeskChapters;
@@ -15,7 +17,7 @@ interface RowParts {
 
 /** What the open chapter is about, beside whatever the stage shows. */
 export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts) {
-  const { row, rows, current, brief, locked } = chapters;
+  const { row, current, brief, locked } = chapters;
   if (!row) return null;
   return (
     <>
@@ -25,7 +27,7 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
       </p>
       {hasText && (
         <ManuscriptText
-          key={`${current} of ${rows.length}`}
+          key={rowKey(row)}
           className="ui-sheet book"
           style={{ "--rows": 10 } as CSSProperties}
           dir="auto"
@@ -49,27 +51,19 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
 
 interface MaterialParts {
   notes: string;
-  /** Where the author was in them when another panel was shown. */
-  place: { top: number; caret: number };
+  places: TextPlaces;
   locked: boolean;
   onChange(notes: string): void;
 }
 
-export function MaterialsPanel({ notes, place, locked, onChange }: MaterialParts) {
+export function MaterialsPanel({ notes, places, locked, onChange }: MaterialParts) {
   const name = workshopText("人物与世界设定");
-  const text = useRef<HTMLTextAreaElement>(null);
-  useLayoutEffect(() => {
-    const field = text.current as HTMLTextAreaElement;
-    field.setSelectionRange(place.caret, place.caret);
-    field.scrollTop = place.top;
-    return () => void Object.assign(place, { top: field.scrollTop, caret: field.selectionStart });
-  }, [place]);
   return (
     <>
       <h2>{workshopText("项目素材")}</h2>
       <h3>{name}</h3>
       <ManuscriptText
-        ref={text}
+        ref={useTextPlace(places, "notes")}
         className="ui-sheet"
         style={{ "--rows": 6 } as CSSProperties}
         dir="auto"

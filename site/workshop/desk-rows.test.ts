@@ -19,6 +19,7 @@ const cases: [what: string, arranged: Arranged, titles: string, selected: number
   ["added", addRow(novel("甲乙")), "甲乙-", 2, []],
   ["doubled", duplicateRows(novel("甲乙丙"), [0, 2]), "甲甲乙丙丙", 1, []],
   ["the last one, removed while it is open", removeRows(novel("甲乙丙"), [2], 2), "甲乙", 1, []],
+  ["an earlier one, removed", removeRows(novel("甲乙丙"), [0], 1), "乙丙", 0, []],
   ["the only one, removed", removeRows(novel("甲"), [0], 0), "", 0, []],
   ["moved without ticks", shiftTargets(novel("甲乙丙"), [], 1, 1), "甲丙乙", 2, []],
   ["ticked and moved", shiftTargets(novel("甲乙丙"), [1, 2], 0, -1), "乙丙甲", 0, [0, 1]],

@@ -1,4 +1,4 @@
-import { type Chapter, type GenerationJob, MOST_CHAPTERS, type WorkContent } from "../../contract/works";
+import { type GenerationJob, MOST_CHAPTERS, type WorkContent } from "../../contract/works";
 import { emptyWorkContent } from "../works/creative-work";
 import {
   duplicateOrRemoveRows,
@@ -41,10 +41,12 @@ export const duplicateRows = (work: RowedWork, targets: number[]): Arranged => (
   rowSelection: [],
 });
 
+/** The open chapter stays open. One that is deleted itself leaves its place to the next. */
 export function removeRows(work: RowedWork, targets: number[], current: number): Arranged {
   const content = duplicateOrRemoveRows(work, targets, "remove");
   const left = workRows({ ...work, content }).length;
-  return { content, selected: Math.max(0, Math.min(current, left - 1)), rowSelection: [] };
+  const now = current - targets.filter(place => place < current).length;
+  return { content, selected: Math.max(0, Math.min(now, left - 1)), rowSelection: [] };
 }
 
 /** At the edge of the list nothing changes. */
@@ -57,34 +59,6 @@ export function shiftTargets(work: RowedWork, rowSelection: number[], current: n
     rowSelection: rowSelection.length ? indices : [],
   };
 }
-
-/** Where chapters stand now: another tab may have moved them meanwhile. One that reads otherwise by now isn't meant. */
-export const findRows = (rows: Chapter[], sought: Chapter[]): number[] =>
-  sought
-    .map(one => (rows.includes(one) ? rows.indexOf(one) : rows.findIndex(row => isSameChapter(row, one))))
-    .filter(place => place >= 0);
-
-/** Where chapters stand after a change, whoever has made it. One that was written in is a new record in the same place. */
-export const followRows = (places: number[], before: Chapter[], after: Chapter[]): number[] =>
-  places
-    .map(place => {
-      const now = after.indexOf(before[place] as Chapter);
-      const isWrittenIn = before.length === after.length && !before.includes(after[place] as Chapter);
-      return now < 0 && isWrittenIn ? place : now;
-    })
-    .filter(place => place >= 0)
-    .sort((a, b) => a - b);
-
-/** Chapters from elsewhere, each as the record that is known here where it reads the same. */
-export function asKnown(chapters: Chapter[], known: Chapter[]): Chapter[] {
-  const left = [...known];
-  return chapters.map(chapter => {
-    const at = left.findIndex(one => isSameChapter(one, chapter));
-    return at < 0 ? chapter : (left.splice(at, 1)[0] as Chapter);
-  });
-}
-
-const isSameChapter = (a: Chapter, b: Chapter): boolean => a.title === b.title && a.text === b.text;
 
 export const isUnderWay = ({ status }: GenerationJob): boolean => status === "queued" || status === "running";
 

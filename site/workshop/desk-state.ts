@@ -1,34 +1,19 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
-import type { Chapter, Production, WorkContent } from "../../contract/works";
+import type { Chapter, Production, WorkContent, WorkRow } from "../../contract/works";
 import { ask } from "../controls/ask";
 import { workshopText } from "../languages/site-texts";
 import { type DeskView, defaultDeskView } from "../works/creative-work";
+import { rowKey } from "../works/same-row";
 import { updateRow, workRows } from "../works/work-rows";
 import { beginHistory, changedRow, type DeskHistory, recordChange, redoChange, undoChange } from "./desk-history";
 import { applyOutlineToChapters } from "./desk-outline";
 import type { DeskProps } from "./desk-props";
-import {
-  type Arranged,
-  addRow,
-  canAddRows,
-  duplicateRows,
-  findRows,
-  followRows,
-  removeRows,
-  shiftTargets,
-  targetRows,
-} from "./desk-rows";
+import { type Arranged, addRow, canAddRows, duplicateRows, removeRows, shiftTargets, targetRows } from "./desk-rows";
 
 /** The chapters of the work, the open one among them, and what can be done with them. */
 export type DeskChapters = Desk["chapters"];
 
 export type Desk = ReturnType<typeof useDesk>;
-
-/** The places of ticked chapters, among those that stood there then. */
-interface Ticks {
-  places: number[];
-  rows: Chapter[];
-}
 
 /** What the desk knows and does with one work. Each of its views gets what it draws and changes. */
 export function useDesk(props: DeskProps) {
@@ -36,7 +21,8 @@ export function useDesk(props: DeskProps) {
   const { content } = work;
 
   const [view, setView] = useState<DeskView>(() => defaultDeskView(work.kind));
-  const [ticks, setTicks] = useState<Ticks>({ places: [], rows: [] });
+  /** The keys of ticked chapters. */
+  const [ticked, setTicked] = useState<ReadonlySet<number>>(new Set());
   /** The chapter that was added last, until another one is shown. */
   const [newRow, setNewRow] = useState<number>();
 
@@ -45,10 +31,9 @@ export function useDesk(props: DeskProps) {
   const rows = workRows(work) as Chapter[];
   const current = useCurrent(rows, selected, onSelect);
   const row = rows.at(current);
-  // Chapters are also moved and deleted in the project panel, and in other tabs.
-  const rowSelection = ticks.rows === rows ? ticks.places : followRows(ticks.places, ticks.rows, rows);
-  const setTicked = (places: number[], of = rows) => setTicks({ places, rows: of });
-  if (ticks.places.length > 0 && ticks.rows !== rows) setTicked(rowSelection);
+  const rowSelection = placesOf(rows, row => ticked.has(rowKey(row)));
+  const tick = (places: number[], of = rows) =>
+    setTicked(new Set(places.flatMap(place => of[place] ?? []).map(rowKey)));
   const targets = targetRows(rowSelection, current);
 
   /** For what goes on after a question. */
@@ -69,7 +54,7 @@ export function useDesk(props: DeskProps) {
   function arrange(arranged: Arranged): void {
     if (newest.current.locked) return;
     setDeskContent(arranged.content);
-    setTicked(arranged.rowSelection, arranged.content.chapters);
+    tick(arranged.rowSelection, arranged.content.chapters);
     selectRow(arranged.selected);
   }
 
@@ -112,12 +97,8 @@ export function useDesk(props: DeskProps) {
       setBrief: (brief: string) =>
         setProductionField("chapter_briefs", { ...content.production?.chapter_briefs, [current]: brief }),
       toggleRowSelection: (index: number) =>
-        setTicked(
-          rowSelection.includes(index)
-            ? rowSelection.filter(place => place !== index)
-            : [...rowSelection, index].sort((a, b) => a - b),
-        ),
-      selectAllRows: (isOn: boolean) => setTicked(isOn ? [...rows.keys()] : []),
+        tick(rowSelection.includes(index) ? rowSelection.filter(place => place !== index) : [...rowSelection, index]),
+      selectAllRows: (isOn: boolean) => tick(isOn ? [...rows.keys()] : []),
 
       addRow(): void {
         if (!canAddRows(work) || locked) return;
@@ -128,12 +109,10 @@ export function useDesk(props: DeskProps) {
       shiftTargets: (direction: -1 | 1) => arrange(shiftTargets(work, rowSelection, current, direction)),
       async removeRows(): Promise<void> {
         if (!(await ask(workshopText("删除这些内容？此操作可撤销，保存后生效。"), workshopText("删除")))) return;
-        const { work: now } = newest.current;
-        const meant = findRows(
-          workRows(now) as Chapter[],
-          targets.flatMap(place => rows[place] ?? []),
-        );
-        if (meant.length > 0) arrange(removeRows(now, meant, current));
+        const { work: now, selected } = newest.current;
+        // One that has been written in elsewhere meanwhile isn't the one that was asked about.
+        const meant = placesOf(workRows(now), row => targets.some(place => rows[place] === row));
+        if (meant.length > 0) arrange(removeRows(now, meant, selected));
       },
     },
 
@@ -148,7 +127,7 @@ export function useDesk(props: DeskProps) {
         filled = applyOutlineToChapters(newest.current.work, true);
       }
       setDeskContent(filled.content);
-      setTicked([]);
+      tick([]);
       setView("writing");
     },
 
@@ -158,6 +137,9 @@ export function useDesk(props: DeskProps) {
     redoChange: () => stepTo(redoChange(history)),
   };
 }
+
+const placesOf = (rows: WorkRow[], isMeant: (row: WorkRow) => boolean): number[] =>
+  rows.flatMap((row, place) => (isMeant(row) ? [place] : []));
 
 /** What can be undone, wherever it was changed. */
 function useHistory(content: WorkContent) {

@@ -1,4 +1,5 @@
-import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { useRef } from "react";
+import { flushSync } from "react-dom";
 import {
   type Chapter,
   MOST_CHAPTER_TITLE_LETTERS,
@@ -8,10 +9,12 @@ import {
 import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
+import { rowKey, writtenIn } from "../works/same-row";
 import { rowTextLength } from "../works/work-rows";
 import { AskButton, type Assistant } from "./desk-assistant";
 import type { DeskChapters } from "./desk-state";
 import { ManuscriptText, ManuscriptTitle } from "./manuscript-fields";
+import { type TextPlaces, useTextPlace } from "./text-places";
 
 const MOST_BRIEF_LETTERS = 3000;
 
@@ -69,14 +72,15 @@ function RowActions({ chapters }: SelectionParts) {
 interface WritingParts {
   chapters: DeskChapters;
   assistant: Assistant;
+  places: TextPlaces;
   language: string;
 }
 
 export function WritingView(parts: WritingParts) {
-  const { row, rows, current, locked, addRow } = parts.chapters;
+  const { row, locked, addRow } = parts.chapters;
   const { dir } = useLanguage();
-  // Another chapter has a pen that knows nothing of the last one, also where it has taken the place of a deleted one.
-  if (row) return <Sheet key={`${current} of ${rows.length}`} {...parts} row={row} />;
+  // Another chapter has a pen that knows nothing of the last one.
+  if (row) return <Sheet key={rowKey(row)} {...parts} row={row} />;
   return (
     <div className="lpb-page wr-empty" dir={dir}>
       <Button className="primary" disabled={locked} onClick={addRow}>
@@ -87,12 +91,12 @@ export function WritingView(parts: WritingParts) {
 }
 
 /** What a chapter is called, what it is to tell, and the text. */
-function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Chapter }) {
+function Sheet({ chapters, assistant, places, language, row }: WritingParts & { row: Chapter }) {
   const { rows, current, brief, locked } = chapters;
   const { dir } = useLanguage();
   const titleLabel = workshopText("章节标题");
   return (
-    <div className="lpb-page lpb-writing" dir={dir} ref={usePlace(row)}>
+    <div className="lpb-page lpb-writing" dir={dir} ref={useTextPlace(places, rowKey(row))}>
       <div className="lpb-paper">
         <ManuscriptTitle
           className="lpb-head"
@@ -147,53 +151,23 @@ function Sheet({ chapters, assistant, language, row }: WritingParts & { row: Cha
   );
 }
 
-/** Where an author was in a chapter or the outline when something else was shown. */
-const places = new WeakMap<object, { tops: number[]; caret: number; isWriting: boolean }>();
-
-/** Whoever comes back goes on there. */
-function usePlace(written: object): RefObject<HTMLDivElement | null> {
-  const page = useRef<HTMLDivElement>(null);
-  const writtenNow = useEffectEvent(() => written);
-  useLayoutEffect(() => {
-    const sheet = page.current as HTMLDivElement;
-    const text = sheet.querySelector<HTMLTextAreaElement>(".lpb-text");
-    // In a narrow window the whole desk scrolls.
-    const scrollers = [sheet, sheet.closest(".lpb-desk") as Element];
-    const last = places.get(writtenNow());
-    if (last) {
-      text?.setSelectionRange(last.caret, last.caret);
-      // The chapter has moved under their hands.
-      if (last.isWriting && document.activeElement === document.body) text?.focus({ preventScroll: true });
-      // In Safari the text only grows to its height once it is in the page.
-      queueMicrotask(() => {
-        for (const [at, top] of last.tops.entries()) scrollers[at]?.scrollTo({ top, behavior: "instant" });
-      });
-    }
-    return () => {
-      const tops = scrollers.map(({ scrollTop }) => scrollTop);
-      const isWriting = document.activeElement === text;
-      places.set(writtenNow(), { tops, caret: text?.selectionStart ?? 0, isWriting });
-    };
-  }, []);
-  return page;
-}
-
 interface OutlineParts {
   outline?: OutlineEntry[];
   locked: boolean;
   assistant: Assistant;
+  places: TextPlaces;
   onChange(outline: OutlineEntry[]): void;
   onFill(): void;
 }
 
 /** Chapters that are planned, and the way to make real ones of them. */
-export function OutlineEditor({ outline = [], locked, assistant, onChange, onFill }: OutlineParts) {
+export function OutlineEditor({ outline = [], locked, assistant, places, onChange, onFill }: OutlineParts) {
   const { dir } = useLanguage();
-  const [added, setAdded] = useState<number>();
-  const change = (place: number, changes: Partial<OutlineEntry>) =>
-    onChange(outline.map((entry, index) => (index === place ? { ...entry, ...changes } : entry)));
+  const list = useRef<HTMLOListElement>(null);
+  const change = (entry: OutlineEntry, changes: Partial<OutlineEntry>) =>
+    onChange(outline.map(one => (one === entry ? writtenIn(one, changes) : one)));
   return (
-    <div className="lpb-page lpb-outline" dir={dir} ref={usePlace(outline)}>
+    <div className="lpb-page lpb-outline" dir={dir} ref={useTextPlace(places, "outline")}>
       <header>
         <h2>{workshopText("故事大纲")}</h2>
         <p>{workshopText("大纲只规划章节，不会覆盖正文。")}</p>
@@ -205,8 +179,8 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
         <Button
           disabled={locked || outline.length >= MOST_OUTLINE_ENTRIES}
           onClick={() => {
-            setAdded(outline.length);
-            onChange([...outline, { title: "", brief: "" }]);
+            flushSync(() => onChange([...outline, { title: "", brief: "" }]));
+            list.current?.lastElementChild?.querySelector("input")?.focus();
           }}
         >
           {workshopText("添加大纲章节")}
@@ -214,37 +188,30 @@ export function OutlineEditor({ outline = [], locked, assistant, onChange, onFil
         <AskButton assistant={assistant} action="outline" />
       </div>
       <p className="l-muted">{workshopText("已有正文将完整保留，只追加标题尚不存在的章节。")}</p>
-      <ol>
-        {outline.map(({ title, brief }, place) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: an entry is its place
-          <li key={place}>
+      <ol ref={list}>
+        {outline.map((entry, place) => (
+          <li key={rowKey(entry)}>
             <span>{place + 1}</span>
-            {/* The next entry takes the place of a deleted one, but none of its steps. */}
             <ManuscriptTitle
-              key={`title of ${outline.length}`}
               dir="auto"
               aria-label={workshopText("章节标题")}
               placeholder={workshopText("章节标题")}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
-              // The author has just asked for the entry. It may go and come again with their steps.
-              autoFocus={place === added}
-              onFocus={() => setAdded(undefined)}
               readOnly={locked}
-              value={title}
-              onWrite={title => change(place, { title })}
+              value={entry.title}
+              onWrite={title => change(entry, { title })}
             />
             <ManuscriptText
-              key={`goal of ${outline.length}`}
               dir="auto"
               isNotes
               aria-label={workshopText("章节目标")}
               placeholder={workshopText("章节目标")}
               maxLength={MOST_BRIEF_LETTERS}
               readOnly={locked}
-              value={brief}
-              onWrite={brief => change(place, { brief })}
+              value={entry.brief}
+              onWrite={brief => change(entry, { brief })}
             />
-            <TextButton disabled={locked} onClick={() => onChange(outline.toSpliced(place, 1))}>
+            <TextButton disabled={locked} onClick={() => onChange(outline.filter(one => one !== entry))}>
               {workshopText("删除")}
             </TextButton>
           </li>

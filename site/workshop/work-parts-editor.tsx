@@ -9,6 +9,7 @@ import {
 import { Button, TextButton } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { written } from "../works/creative-work";
+import { rowKey } from "../works/same-row";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
 import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
@@ -76,6 +77,7 @@ export function WorkPartsEditor({
           </header>
           <IpField label={t("ip.field.chapter_title")}>
             <ManuscriptTitle
+              key={rowKey(chapter)}
               value={chapter.title}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
               {...written}
@@ -85,7 +87,7 @@ export function WorkPartsEditor({
           </IpField>
           <IpField label={t("ip.field.body")}>
             <ManuscriptText
-              key={`${index} of ${rows.length}`}
+              key={rowKey(chapter)}
               className="ui-sheet book"
               rows={14}
               {...written}
