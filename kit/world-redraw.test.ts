@@ -58,6 +58,18 @@ test("what the page did in the meantime stays", () => {
   }
 });
 
+test("rows that change places are the same ones afterwards", () => {
+  const list = (rows: string) => html`<ol>${[...rows].map(row => html`<li data-key="${row}">${row}</li>`)}</ol>`;
+  const { page, next } = drawn(list("abcd"));
+  const before = [...page.querySelectorAll("li")];
+  for (const order of ["bacd", "dcba", "xbda", "abcd"]) {
+    next(list(order));
+    const rows = [...page.querySelectorAll("li")];
+    expect(rows.map(row => row.textContent).join("")).toBe(order);
+    for (const row of rows) if (!/[cx]/.test(row.textContent)) expect(before).toContain(row);
+  }
+});
+
 test("only what differs is touched", () => {
   const list = (rows: string[]) => html`<ol>${rows.map(row => html`<li data-key="${row}">${row}</li>`)}</ol>`;
   const { page, next } = drawn(list(["a", "b", "c"]));

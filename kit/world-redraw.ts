@@ -25,34 +25,45 @@ export function redraw(target: Element, markup: Markup): void {
 }
 
 function changeChildren(parent: Element, before: ParentNode | undefined, next: ParentNode): void {
-  let waiting: MarkupNode[] = before ? [...before.childNodes] : [];
+  const waiting: MarkupNode[] = before ? [...before.childNodes] : [];
+  const passed: MarkupNode[] = [];
   let last: ChildNode | undefined;
   for (const node of [...next.childNodes]) {
     const place = findPlace(waiting, node);
-    const old = waiting[place];
-    for (const gone of waiting.slice(0, Math.max(place, 0))) gone[drawn]?.remove();
-    waiting = waiting.slice(place + 1);
-    let shown = old && change(old, node);
-    if (!shown) {
-      shown = create(node);
-      if (last) last.after(shown);
-      else parent.prepend(shown);
-    }
+    passed.push(...waiting.splice(0, place));
+    const old = place < 0 ? takeRow(passed, node) : waiting.shift();
+    const known = old && change(old, node);
+    const shown = known ?? create(node);
+    if (!known || place < 0) put(parent, shown, last);
     if (shown.parentNode === parent) last = shown;
   }
-  for (const gone of waiting) gone[drawn]?.remove();
+  for (const gone of [...passed, ...waiting]) gone[drawn]?.remove();
 }
 
-/** Where the same piece of the page stands among those that are left; -1 for a new one. Nothing ever changes places. */
+/** Where the same piece of the page stands among those that are left; -1 when it isn't there. */
 function findPlace(waiting: ChildNode[], node: ChildNode): number {
   if (!(node instanceof Element)) return waiting[0]?.nodeType === node.nodeType ? 0 : -1;
-  return waiting.findIndex(
-    old =>
-      old instanceof Element &&
-      old.tagName === node.tagName &&
-      old.getAttribute("data-key") === node.getAttribute("data-key") &&
-      old.classList[0] === node.classList[0],
-  );
+  return waiting.findIndex(old => isSamePiece(old, node));
+}
+
+const isSamePiece = (old: ChildNode, node: Element): boolean =>
+  old instanceof Element &&
+  old.tagName === node.tagName &&
+  old.getAttribute("data-key") === node.getAttribute("data-key") &&
+  old.classList[0] === node.classList[0];
+
+/** Only what has a key changes places: a row that stands further down now. */
+function takeRow(passed: MarkupNode[], node: ChildNode): MarkupNode | undefined {
+  if (!(node instanceof Element) || !node.hasAttribute("data-key")) return undefined;
+  const place = passed.findIndex(old => isSamePiece(old, node));
+  return place < 0 ? undefined : passed.splice(place, 1)[0];
+}
+
+/** Somebody may be writing in what is moved, and goes on there where the browser can do that. */
+function put(parent: Element, shown: ChildNode, last: ChildNode | undefined): void {
+  const next = last ? last.nextSibling : parent.firstChild;
+  if (shown.parentNode === parent && "moveBefore" in parent) parent.moveBefore(shown, next);
+  else parent.insertBefore(shown, next);
 }
 
 /** Brings a piece up to date. What the page has removed since is drawn again only when its markup is new. */

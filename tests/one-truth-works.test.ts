@@ -95,8 +95,8 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await create(page, "other");
       await button(main, "高级").click();
       await main.locator(".la-tabs").getByRole("button", { name: "工作流与知识库" }).click();
-      await main.locator("[data-row='knowledge_base.0'] > summary").click();
-      await main.locator("[data-act=site-remove][data-id='knowledge_base.0']").click();
+      await main.locator("[data-row^=knowledge_base] > summary").first().click();
+      await main.locator("[data-act=site-remove][data-id^=knowledge_base]").click();
       await put({ config: { knowledge_base: knowledge.slice(1) } });
       await button(main, "移除").click();
       await main.getByText("创作条目已在另一窗口改动，请重新选择。").waitFor();
@@ -119,26 +119,39 @@ const cases: [name: string, run: () => Promise<void>][] = [
     "the words for an entry stay with it when the studio moves it, also while one of them is being composed",
     async () => {
       const page = await studio("entries");
+      /** Adds, removes and moves entries, each with what is written in it by now. */
       const put = (...names: string[]) =>
         page.evaluate(async names => {
-          const world_book = names.map(name => ({ name, content: name }));
+          const known = (await (await fetch("/api/my/apps/entries")).json()).data.config.world_book as {
+            name: string;
+          }[];
+          const world_book = names.map(name => known.find(one => one.name === name) ?? { name, content: name });
           const body = JSON.stringify({ config: { pre_prompt: "雾", world_book } });
           await fetch("/api/my/apps/entries", { method: "PUT", headers: { "content-type": "application/json" }, body });
         }, names);
       await put("潮", "灯");
       await create(page, "entries");
       await main.locator(".la-tabs").getByRole("button", { name: "世界书设置" }).click();
-      await main.locator("[data-row='world_book.1'] > summary").click();
-      await field("site.world_book.1.content").click();
-      await put("灯", "潮");
-      await field("site.world_book.0.content").waitFor();
-      await main.keyboard.type("塔");
+      const rows = main.locator("[data-row^=world_book]");
+      await rows.nth(0).locator("summary").click();
+      await rows.nth(0).locator("[data-path$=content]").click();
+      await main.keyboard.press("Home");
+      const changes: [letter: string, ...names: string[]][] = [
+        ["涨", "灯", "潮"],
+        ["落", "雾", "灯", "潮"],
+        ["的", "潮", "灯"],
+      ];
+      for (const [letter, ...names] of changes) {
+        await put(...names);
+        await expect.poll(() => rows.locator("summary").allTextContents()).toEqual(names);
+        await main.keyboard.type(letter);
+      }
       const input = await main.context().newCDPSession(main);
-      await input.send("Input.imeSetComposition", { text: "liang", selectionStart: 5, selectionEnd: 5 });
-      await put("潮", "灯");
-      await input.send("Input.insertText", { text: "亮" });
+      await input.send("Input.imeSetComposition", { text: "hai", selectionStart: 3, selectionEnd: 3 });
+      await put("灯", "潮");
+      await input.send("Input.insertText", { text: "海" });
       const entries = async () => (await stored("entries"))?.siteConfig?.world_book;
-      await expect.poll(entries).toMatchObject([{ content: "潮" }, { content: "灯塔亮" }]);
+      await expect.poll(entries).toMatchObject([{ content: "灯" }, { content: "涨落的海潮" }]);
       await close(page);
     },
   ],

@@ -1,5 +1,6 @@
 import { memo } from "react";
 import type { CgImage } from "../../contract/site-config";
+import { rowKey } from "../../kit/row-keys";
 import { Button, TextButton } from "../controls/pieces";
 import { change } from "../controls/store";
 import { uploadMedia } from "../requests/uploads";
@@ -7,14 +8,12 @@ import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { MediumField, pictureFiles } from "./medium-field";
-import { useRowKeys } from "./row-keys";
 import { WorkPicture } from "./work-picture";
 
 /** Pictures that replies call up by their words. */
 export function CgImages() {
   const editor = useEditor();
   const images = useWork(({ config }) => config.cg_images);
-  const keys = useRowKeys(images);
   const style = useWork(state => state.cgStyle);
   return (
     <>
@@ -42,8 +41,8 @@ export function CgImages() {
         </div>
         {images.length === 0 && <p className="l-muted">暂无 CG 图片。添加后，当 AI 回复包含关键词时将自动展示。</p>}
       </Field>
-      {images.map((image, at) => (
-        <CgRow key={keys[at]} at={at} image={image} />
+      {images.map(image => (
+        <CgRow key={rowKey(image)} image={image} />
       ))}
       <div className="st-row st-end">
         <Button
@@ -59,16 +58,15 @@ export function CgImages() {
   );
 }
 
-const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgImage }) {
+const CgRow = memo(function CgRow({ image: row }: { image: CgImage }) {
   const editor = useEditor();
   const { name = "", keywords = "", match_mode, region, image = "" } = row;
-  const set = (fields: CgImage) => changeRow(editor, "cg_images", at, fields);
+  const set = (fields: CgImage) => changeRow(editor, "cg_images", row, fields);
 
-  /** Another picture may have come to stand at this place meanwhile. */
   async function upload(file: File): Promise<string> {
-    const count = editor.state.config.cg_images.length;
     const address = await uploadMedia(file);
-    if (editor.state.config.cg_images.length < count) throw new Error("CG 列表已变动，请重新上传这张图片。");
+    if (!editor.state.config.cg_images.some(one => rowKey(one) === rowKey(row)))
+      throw new Error("CG 列表已变动，请重新上传这张图片。");
     return address;
   }
 
@@ -98,7 +96,7 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
         >
           <RegionOptions />
         </select>
-        <TextButton aria-label={`删除 ${name}`} onClick={() => void removeRow(editor, "cg_images", at)}>
+        <TextButton aria-label={`删除 ${name}`} onClick={() => void removeRow(editor, "cg_images", row)}>
           ✕
         </TextButton>
       </div>

@@ -18,11 +18,15 @@ async function open() {
   return { editor, screen, names: () => editor.state.config.workflow.map(({ name }) => name) };
 }
 
-test("who writes in a step stays in it when another window removes the one above", async () => {
+const others: [change: string, names: string[]][] = [
+  ["removes the one above", ["润色", "校对"]],
+  ["removes the one above and adds one", ["润色", "校对", "定稿"]],
+  ["moves it", ["起草", "校对", "润色"]],
+];
+test.each(others)("who writes in a step stays in it when another window %s", async (_change, names) => {
   const { editor, screen } = await open();
   document.querySelectorAll<HTMLElement>("[aria-label=步骤名称]")[1]?.focus();
-  const workflow = structuredClone(editor.state.config.workflow.slice(1));
-  await screen.after(() => setConfig(editor, { workflow }));
+  await screen.after(() => setConfig(editor, { workflow: names.map(name => ({ name, prompt: "" })) }));
   expect((document.activeElement as HTMLInputElement).value).toBe("润色");
 });
 

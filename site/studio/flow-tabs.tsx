@@ -1,19 +1,18 @@
 import { type MouseEvent, useRef } from "react";
 import { flushSync } from "react-dom";
-import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
+import type { WorkflowStep } from "../../contract/site-config";
+import { rowKey } from "../../kit/row-keys";
 import { Button, TextButton } from "../controls/pieces";
 import { useEditor, useWork } from "./editor-context";
 import { Sheet } from "./fields";
-import { removeRow } from "./list-rows";
+import { addRow, changeRow, removeRow } from "./list-rows";
 import { PartModelOptions } from "./model-options";
-import { useRowKeys } from "./row-keys";
 import { setConfigField } from "./work-editor";
 
 /** Steps that are taken one after another for each reply. */
 export function WorkflowTab() {
   const editor = useEditor();
   const steps = useWork(({ config }) => config.workflow);
-  const keys = useRowKeys(steps);
   const ownModel = useWork(({ config }) => config.model_name ?? "");
   const setSteps = (steps: WorkflowStep[]) => setConfigField(editor, "workflow", steps);
   const list = useRef<HTMLDivElement>(null);
@@ -44,13 +43,13 @@ export function WorkflowTab() {
       </p>
       {steps.map((step, index) => (
         <Step
-          key={keys[index]}
+          key={rowKey(step)}
           step={step}
           index={index}
           isLast={index === steps.length - 1}
-          onChange={fields => setSteps(steps.with(index, { ...step, ...fields }))}
+          onChange={fields => changeRow(editor, "workflow", step, fields)}
           onMove={(by, event) => move(step, index + by, event)}
-          onRemove={() => void removeRow(editor, "workflow", index)}
+          onRemove={() => void removeRow(editor, "workflow", step)}
         />
       ))}
       {steps.length === 0 && <p className="empty">尚未配置工作流步骤</p>}
@@ -122,13 +121,14 @@ const PreviousOutput = () => (
 export function KnowledgeTab() {
   const editor = useEditor();
   const rows = useWork(({ config }) => config.knowledge_base);
-  const keys = useRowKeys(rows);
-  const setRows = (rows: KnowledgeRow[]) => setConfigField(editor, "knowledge_base", rows);
   return (
     <div className="st-fields">
       <div className="st-bookhead">
         <h2>知识库（{rows.length} 条）</h2>
-        <Button className="small" onClick={() => setRows([...rows, { name: "", content: "", always: true }])}>
+        <Button
+          className="small"
+          onClick={() => addRow(editor, "knowledge_base", { name: "", content: "", always: true })}
+        >
           ＋ 添加资料
         </Button>
       </div>
@@ -136,7 +136,7 @@ export function KnowledgeTab() {
         知识库是角色知晓的长期背景资料（如世界观设定、角色履历、专有名词），会在每次对话中随提示词注入模型上下文。与「世界书」的区别：世界书命中关键词的条目会在当回合再次强调，知识库常驻注入（信息更稳定）。
       </p>
       {rows.map((row, index) => (
-        <section key={keys[index]} className="st-field">
+        <section key={rowKey(row)} className="st-field">
           <div className="st-label">
             <span className="st-no">No.{index + 1}</span>
           </div>
@@ -146,9 +146,9 @@ export function KnowledgeTab() {
               aria-label="资料名称"
               translate="no"
               value={row.name ?? ""}
-              onChange={event => setRows(rows.with(index, { ...row, name: event.target.value }))}
+              onChange={event => changeRow(editor, "knowledge_base", row, { name: event.target.value })}
             />
-            <TextButton onClick={() => void removeRow(editor, "knowledge_base", index)}>删除</TextButton>
+            <TextButton onClick={() => void removeRow(editor, "knowledge_base", row)}>删除</TextButton>
           </div>
           <Sheet
             kind="book"
@@ -156,7 +156,7 @@ export function KnowledgeTab() {
             placeholder="资料内容…"
             aria-label="资料内容"
             value={row.content ?? ""}
-            onChange={content => setRows(rows.with(index, { ...row, content }))}
+            onChange={content => changeRow(editor, "knowledge_base", row, { content })}
           />
         </section>
       ))}

@@ -1,4 +1,5 @@
 import type { CompletionParams, QuickCommand } from "../../contract/site-config";
+import { rowKey } from "../../kit/row-keys";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
 import { Button, TextButton, Tick } from "../controls/pieces";
@@ -8,7 +9,6 @@ import { ConfigList, ConfigText, ConfigTick, written } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, NumberField, NumberInput, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
-import { useRowKeys } from "./row-keys";
 import { modPermissionLevels } from "./studio-choices";
 import { replaceWords, setAppField, setConfigField } from "./work-editor";
 
@@ -166,13 +166,12 @@ const MOST_COMMANDS = 10;
 export function QuickCommands() {
   const editor = useEditor();
   const commands = useWork(({ config }) => config.quick_commands);
-  const keys = useRowKeys(commands);
   return (
     <Field name="快捷回复指令" note="（最多 10 个；用户输入指令即快速发送预设内容给 AI）">
       {commands.length > 0 && (
         <div className="st-commands">
-          {commands.map((command, at) => (
-            <Command key={keys[at]} at={at} {...command} />
+          {commands.map(command => (
+            <Command key={rowKey(command)} row={command} />
           ))}
         </div>
       )}
@@ -189,9 +188,10 @@ export function QuickCommands() {
   );
 }
 
-function Command({ at, command = "", content = "" }: QuickCommand & { at: number }) {
+function Command({ row }: { row: QuickCommand }) {
   const editor = useEditor();
-  const set = (fields: QuickCommand) => changeRow(editor, "quick_commands", at, fields);
+  const { command = "", content = "" } = row;
+  const set = (fields: QuickCommand) => changeRow(editor, "quick_commands", row, fields);
   return (
     <div>
       <input
@@ -208,7 +208,7 @@ function Command({ at, command = "", content = "" }: QuickCommand & { at: number
         value={content}
         onChange={content => set({ content })}
       />
-      <TextButton aria-label="删除指令" onClick={() => void removeRow(editor, "quick_commands", at)}>
+      <TextButton aria-label="删除指令" onClick={() => void removeRow(editor, "quick_commands", row)}>
         ✕
       </TextButton>
     </div>

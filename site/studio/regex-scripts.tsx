@@ -1,5 +1,6 @@
 import { memo } from "react";
 import type { RegexRule } from "../../contract/site-config";
+import { rowKey, withRow } from "../../kit/row-keys";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
 import { Button, TextButton, Tick } from "../controls/pieces";
@@ -10,15 +11,13 @@ import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { RegexTestResult } from "./regex-test-result";
-import { useRowKeys } from "./row-keys";
 import { regexPresets } from "./studio-choices";
-import { replaceWords, type WorkEditor } from "./work-editor";
+import { replaceWords } from "./work-editor";
 
 /** Rules that change what is said: as it is shown, or as it is stored and sent. */
 export function RegexScripts() {
   const editor = useEditor();
   const scripts = useWork(({ config }) => config.regex_replaces);
-  const keys = useRowKeys(scripts);
   const trial = useWork(state => state.trial);
   return (
     <>
@@ -27,8 +26,8 @@ export function RegexScripts() {
         name="正则脚本"
         note="（将匹配的内容替换为「替换文本」；真实替换会影响模型实际收到/落库的内容）"
       />
-      {scripts.map((script, at) => (
-        <Script key={keys[at]} at={at} script={script} tried={trial.at === at ? trial.text : null} />
+      {scripts.map(script => (
+        <Script key={rowKey(script)} script={script} tried={trial.row === rowKey(script) ? trial.text : null} />
       ))}
       <div className="st-row st-end">
         <Button
@@ -70,18 +69,17 @@ function Tutorial() {
 }
 
 interface ScriptParts {
-  at: number;
   script: RegexRule;
   /** The text that it is tried on, or null. */
   tried: string | null;
 }
 
-const Script = memo(function Script({ at, script, tried }: ScriptParts) {
+const Script = memo(function Script({ script, tried }: ScriptParts) {
   const editor = useEditor();
   const { pattern = "", replacement = "", target, display_only } = script;
-  const set = (fields: RegexRule) => changeRow(editor, "regex_replaces", at, fields);
+  const set = (fields: RegexRule) => changeRow(editor, "regex_replaces", script, fields);
   const fill = (rule: RegexRule) => {
-    const regex_replaces = editor.state.config.regex_replaces.with(at, { ...script, ...rule });
+    const regex_replaces = withRow(editor.state.config.regex_replaces, script, rule);
     replaceWords(editor, { app: {}, config: { regex_replaces } }, "模板已填入。");
   };
   const isOpen = tried !== null;
@@ -123,11 +121,11 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
           <TextButton
             title="正则扩展：测试与模板"
             aria-expanded={isOpen}
-            onClick={() => change(editor, { trial: { ...editor.state.trial, at: isOpen ? -1 : at } })}
+            onClick={() => change(editor, { trial: { ...editor.state.trial, row: isOpen ? "" : rowKey(script) } })}
           >
             🧪 扩展
           </TextButton>
-          <TextButton aria-label="删除脚本" onClick={() => void removeScript(editor, at)}>
+          <TextButton aria-label="删除脚本" onClick={() => void removeRow(editor, "regex_replaces", script)}>
             ✕
           </TextButton>
         </div>
@@ -140,7 +138,7 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
                 placeholder="粘贴一段 AI 回复原文，实时查看匹配与替换结果"
                 translate="no"
                 value={tried}
-                onChange={event => change(editor, { trial: { at, text: event.target.value } })}
+                onChange={event => change(editor, { trial: { row: rowKey(script), text: event.target.value } })}
               />
             </label>
             <div className="ui-field">
@@ -160,10 +158,3 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
     </section>
   );
 });
-
-/** The trial stays with its script. */
-async function removeScript(editor: WorkEditor, at: number): Promise<void> {
-  if (!(await removeRow(editor, "regex_replaces", at))) return;
-  const { trial } = editor.state;
-  if (trial.at >= at) change(editor, { trial: { ...trial, at: trial.at === at ? -1 : trial.at - 1 } });
-}

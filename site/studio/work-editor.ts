@@ -1,5 +1,4 @@
 import { isSameTree } from "../../contract/clone-tree";
-import { isRecord } from "../../contract/loose-values";
 import type { ApiConfiguration, SiteModel } from "../../contract/online";
 import type { ModelOffer } from "../../contract/play";
 import { type CgImage, type FormField, readSiteConfig } from "../../contract/site-config";
@@ -13,6 +12,7 @@ import {
   type TagGroup,
   type WorkChange,
 } from "../../contract/studio";
+import { followRows, textOfRow } from "../../kit/row-keys";
 import { change, type Store } from "../controls/store";
 import { recall } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
@@ -74,8 +74,8 @@ export interface EditorState {
   typed: Partial<Record<LineList, string>>;
   /** Of CG images that are added. */
   cgStyle: CgStyle;
-  /** The regex script that is being tried, by its place or -1, and the text that they are tried on. */
-  trial: { at: number; text: string };
+  /** The regex script that is being tried, by its key, and the text that they are tried on. */
+  trial: { row: string; text: string };
   formTalk: FormTalk;
   /** The recording after which a voice is to be made. */
   sample: File | null;
@@ -184,7 +184,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       lore: { folder: "", search: "", style: usualLoreStyle },
       typed: {},
       cgStyle: { match_mode: "or", region: "chat" },
-      trial: { at: -1, text: "" },
+      trial: { row: "", text: "" },
       formTalk: { messages: [], preview: "", notice: "", error: "" },
       sample: null,
     },
@@ -202,7 +202,13 @@ export const setConfigField = <Key extends keyof StudioConfig>(
 ): void => setConfig(editor, { [key]: value });
 
 export function setConfig(editor: WorkEditor, fields: Partial<StudioConfig>): void {
-  change(editor, { config: { ...editor.state.config, ...fields } as StudioConfig });
+  changeWork(editor, { config: { ...editor.state.config, ...fields } as StudioConfig });
+}
+
+/** Whoever writes in a row goes on there, whatever has become of the list. */
+function changeWork(editor: WorkEditor, fields: Partial<EditorState> & Pick<EditorState, "config">): void {
+  followRows(editor.state.config, fields.config);
+  change(editor, fields);
 }
 
 /** Says in one sentence, above the work, why something has failed. */
@@ -216,7 +222,7 @@ export function tellFailure(editor: WorkEditor, error: unknown, fallback = "暂�
 export function replaceWords(editor: WorkEditor, words: Words, deed: string, draft?: KeptDraft): void {
   const { state } = editor;
   const replaced = [...state.replaced, { words: sameFields(state, words), put: words, deed, draft }];
-  change(editor, { ...withWords(state, words), replaced });
+  changeWork(editor, { ...withWords(state, words), replaced });
 }
 
 /** Whether the author has gone on writing in a text that was put there last. What they add to a list stays. */
@@ -239,7 +245,7 @@ export async function takeBack(editor: WorkEditor): Promise<void> {
     app: withRowsSince(words.app, put.app, state.app),
     config: withRowsSince(words.config, put.config, state.config),
   };
-  change(editor, { ...withWords(state, before), replaced: state.replaced.slice(0, -1), ...said });
+  changeWork(editor, { ...withWords(state, before), replaced: state.replaced.slice(0, -1), ...said });
   if (!last.draft) return;
   await keepDrafts(draftOf(editor), last.draft, displacedBy(last.draft, NO_WORDS));
   await offerLeft(editor);
@@ -410,16 +416,6 @@ function newIn<Row>(rows: Row[], ...known: Row[][]): Row[] {
   return rows.filter(row => !texts.has(textOfRow(row)));
 }
 
-/** A row that has been saved has its members in another order, and empty ones beside them. */
-const textOfRow = (row: unknown): string =>
-  isRecord(row)
-    ? Object.entries(row)
-        .filter(([, value]) => value !== "")
-        .map(member => JSON.stringify(member))
-        .sort()
-        .join()
-    : JSON.stringify(row);
-
 /** Whether the model would be told too little of the world for others to play it. */
 export const lacksPrompt = ({ app, config }: DraftView): boolean =>
   app.requires_prompt && (config.pre_prompt ?? "").trim().length < SHORTEST_PROMPT;
@@ -451,7 +447,7 @@ async function takeOver(editor: WorkEditor): Promise<boolean> {
   if (clash(mine.app, theirs.app) || clash(mine.config, theirs.config)) return false;
   // What was said of the last step no longer holds, such as that the work waits for its review.
   const isElsewhere = newest.app.status !== state.app.status;
-  change(editor, { ...withWords(newest, mine), saved: newest, ...(isElsewhere && { notice: "" }) });
+  changeWork(editor, { ...withWords(newest, mine), saved: newest, ...(isElsewhere && { notice: "" }) });
   return true;
 }
 
@@ -475,7 +471,7 @@ async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
     // What was written meanwhile stays, and goes with the next save.
     const since = wordsIn(editor.state, sent);
     isWhole = isNothing(since);
-    change(editor, { ...withWords(saved, since), saved });
+    changeWork(editor, { ...withWords(saved, since), saved });
     if (isWhole) await offerLeft(editor);
     if (!isSilent) change(editor, { notice: isWhole ? SAVED : "已保存本次版本；保存期间的新修改仍待保存。" });
   } catch (error) {

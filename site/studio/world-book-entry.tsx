@@ -1,20 +1,19 @@
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { WorldBookRow } from "../../contract/site-config";
+import { rowKey } from "../../kit/row-keys";
 import { isSaveKey } from "../../kit/save-key";
 import { TextButton } from "../controls/pieces";
 import { useEditor } from "./editor-context";
 import { hasLeft, Sheet, SmallNumber } from "./fields";
-import { removeRow } from "./list-rows";
+import { changeRow, removeRow } from "./list-rows";
 import { type LoreStyle, loreCategory, loreKeywords } from "./lore";
 import { declaredFolders } from "./lore-folders";
-import { setConfig, setConfigField } from "./work-editor";
+import { setConfigField } from "./work-editor";
 
 /** An entry, and its place in the world book. */
 export interface PlacedEntry {
   entry: WorldBookRow;
   index: number;
-  /** Tells it from the others wherever it stands. */
-  row?: number;
 }
 
 interface PackParts {
@@ -50,8 +49,8 @@ export const EntryPack = memo(function EntryPack({ entries, folders, isWritten }
       style={{ "--height": `${packHeights.get(name) ?? entries.length * ENTRY_HEIGHT}px` } as CSSProperties}
     >
       {(isSeen || isWritten) &&
-        entries.map(({ entry, index, row }) => (
-          <WorldBookEntryCard key={row} entry={entry} index={index} folders={folders} />
+        entries.map(({ entry, index }) => (
+          <WorldBookEntryCard key={rowKey(entry)} entry={entry} index={index} folders={folders} />
         ))}
     </div>
   );
@@ -75,13 +74,11 @@ const WorldBookEntryCard = memo(function WorldBookEntryCard({
   folders,
 }: PlacedEntry & Pick<PackParts, "folders">) {
   const editor = useEditor();
-  const set = (fields: WorldBookRow) =>
-    setConfigField(editor, "world_book", editor.state.config.world_book.with(index, { ...entry, ...fields }));
+  const set = (fields: WorldBookRow) => changeRow(editor, "world_book", entry, fields);
   /** A folder stays when its last entry goes. */
   const move = (category: string) => {
-    const { config } = editor.state;
-    const world_book = config.world_book.with(index, { ...entry, category });
-    setConfig(editor, { world_categories: declaredFolders(config), world_book });
+    setConfigField(editor, "world_categories", declaredFolders(editor.state.config));
+    set({ category });
   };
   const probability = entry.probability ?? 100;
   // Each entry has the same buttons.
@@ -99,7 +96,7 @@ const WorldBookEntryCard = memo(function WorldBookEntryCard({
           value={entry.name ?? ""}
           onChange={event => set({ name: event.target.value })}
         />
-        <TextButton onClick={() => void removeRow(editor, "world_book", index)}>删除</TextButton>
+        <TextButton onClick={() => void removeRow(editor, "world_book", entry)}>删除</TextButton>
       </div>
       <div className="st-picks">
         <CallPicks name={`entry-${index}`} style={entry} onChange={set}>

@@ -1,6 +1,7 @@
 import { useDeferredValue, useLayoutEffect, useRef, useState } from "react";
 import { isRecord } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
+import { rowKey } from "../../kit/row-keys";
 import { ask } from "../controls/ask";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
@@ -15,7 +16,6 @@ import { type LoreStyle, loreGroups, loreMatches, UNSORTED, usualLoreStyle } fro
 import { LoreFolderTools } from "./lore-folder-tools";
 import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
-import { newestKey, useRowKeys } from "./row-keys";
 import { type EditorState, setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { importJson, settingsIn } from "./work-files";
 import { CallPicks, EntryPack, type PlacedEntry, PlacePick } from "./world-book-entry";
@@ -30,14 +30,13 @@ export function WorldTab() {
   const editor = useEditor();
   const { application } = useHost();
   const book = useWork(({ config }) => config.world_book);
-  const keys = useRowKeys(book);
   const folders = useWork(({ config }) => loreGroups(config).join("\n"));
   const { folder: loreFolder, search, style } = useWork(state => state.lore);
   const show = (fields: Partial<EditorState["lore"]>) => change(editor, { lore: { ...editor.state.lore, ...fields } });
   const changeStyle = (fields: LoreStyle) => show({ style: { ...style, ...fields } });
   const query = useDeferredValue(search);
   /** Where the author has been since they last looked for entries: those stay in view, whatever they say by now. */
-  const [written, setWritten] = useState<PlacedEntry["row"][]>([]);
+  const [written, setWritten] = useState<string[]>([]);
   const activeLore = folders.split("\n").includes(loreFolder) ? loreFolder : "";
 
   const shelf = useRef<HTMLFieldSetElement>(null);
@@ -72,7 +71,7 @@ export function WorldTab() {
       content: "",
     };
     setConfigField(editor, "world_book", [...book, entry]);
-    setWritten([newestKey(keys) + 1]);
+    setWritten([rowKey(entry)]);
     requestAnimationFrame(() => {
       const cards = document.querySelectorAll(".st-entry");
       cards[cards.length - 1]?.scrollIntoView({ block: "center" });
@@ -86,10 +85,9 @@ export function WorldTab() {
 
   const packs: PlacedEntry[][] = [];
   for (const [index, entry] of book.entries()) {
-    const row = keys[index];
-    if (!written.includes(row) && !loreMatches(entry, activeLore, query)) continue;
+    if (!written.includes(rowKey(entry)) && !loreMatches(entry, activeLore, query)) continue;
     const last = packs.at(-1);
-    const placed = { entry, index, row };
+    const placed = { entry, index };
     if (last && last.length < PACK) last.push(placed);
     else packs.push([placed]);
   }
@@ -147,8 +145,8 @@ export function WorldTab() {
           aria-label="世界书条目"
           onFocus={event => {
             const card = event.target.closest(".st-entry");
-            const row = keys[Number(card?.querySelector(".st-no")?.textContent.slice("No.".length)) - 1];
-            if (card && !written.includes(row)) setWritten([...written, row]);
+            const entry = book[Number(card?.querySelector(".st-no")?.textContent.slice("No.".length)) - 1];
+            if (entry && !written.includes(rowKey(entry))) setWritten([...written, rowKey(entry)]);
           }}
         >
           {packs.map((entries, at) => (
@@ -157,7 +155,7 @@ export function WorldTab() {
               key={at}
               entries={entries}
               folders={folders}
-              isWritten={entries.some(({ row }) => written.includes(row))}
+              isWritten={entries.some(({ entry }) => written.includes(rowKey(entry)))}
             />
           ))}
         </fieldset>

@@ -16,7 +16,7 @@ import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
 import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { versionsOf } from "./publish-draft";
-import { followPath, siteRow, siteRowName, updateSiteField } from "./site-config-form";
+import { siteRow, siteRowName, updateSiteField } from "./site-config-form";
 import { entryWords } from "./world-rules";
 import { closeHelp } from "./writing-help";
 
@@ -278,22 +278,19 @@ function onInput(view: View, event: Event): void {
   const field = event.target as HTMLInputElement;
   if (!editor || isComposing) return;
   if ("search" in field.dataset) filterEntries(section, editor.draft.book, (editor.search = field.value));
-  const drawnPath = field.dataset.path;
-  if (!drawnPath) return;
+  const path = field.dataset.path;
+  if (!path) return;
   if (isGone(view)) {
     view.ctx.refresh();
     return;
   }
-  const { book: drawnBook } = editor;
   const isNew = meetNewBook(editor);
   const { book } = editor.draft;
-  const path = isNew ? followPath(drawnBook, book, drawnPath) : drawnPath;
-  if (!path) {
+  const write = path.startsWith("site.") ? updateSiteField : writeField;
+  if (!write(book, path.replace(/^site\./, ""), field)) {
     render(view);
     return;
   }
-  if (path.startsWith("site.")) updateSiteField(book, path.slice("site.".length), field);
-  else if (!writeField(book, path, field)) return;
   const name = path.split(".").at(-1);
   if (name === "title" || name === "name") showNames(section, book);
   // What a picture is used for, and how it is called, stands elsewhere too.
@@ -304,7 +301,7 @@ function onInput(view: View, event: Event): void {
 
 /** The heading of a row follows its name. False when it has to be drawn: without a name it has another form. */
 function showHeading(section: HTMLElement, book: Book, path: string): boolean {
-  const [, id] = /^site\.(\w+\.\d+)\.(?:name|label|command)$/.exec(path) ?? [];
+  const [, id] = /^site\.(\w+\.[\w-]+)\.(?:name|label|command)$/.exec(path) ?? [];
   if (!id) return true;
   const name = siteRowName(book, id);
   const heading = section.querySelector(`[data-row="${id}"] > summary > span`);

@@ -283,16 +283,10 @@ const siteConfig: Table = {
 };
 
 function changeRow(action: "add" | "up" | "down"): Act {
-  return withEditor(({ draft }, id, { section, changed, openRow }) => {
+  return withEditor(({ draft }, id, { changed, openRow }) => {
     const row = changeSiteRow(draft.book, action, id);
-    const rowAt = (place = "") => section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(place)}"]`);
-    const wasOpen = !!rowAt(row)?.open;
     changed({ isDrawn: true });
-    if (!row) return;
-    // One of the two that have changed places is drawn anew.
-    const other = rowAt(id);
-    if (other) other.open = wasOpen;
-    requestAnimationFrame(() => openRow(row));
+    if (row) requestAnimationFrame(() => openRow(row));
   });
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Book, Choice, Draft, Save } from "../../contract/library";
+import { recordsOf } from "../../contract/loose-values";
 import { configView } from "../../service/replica-play-data";
 import { smallBook } from "../../story/fixtures";
 import { validateWorld } from "../../story/package-world";
@@ -11,7 +12,7 @@ import { meetNewBook, openEditor, recordStep, restoreCheckpoint, stepBack, touch
 import { closedChoices, flagChanges } from "./playtest";
 import { locateError, movedSave } from "./publish-draft";
 import { applyProposal, proposal, toldOf } from "./site-config-assistant";
-import { changeSiteRow, followPath, followRows, updateSiteField } from "./site-config-form";
+import { changeSiteRow, updateSiteField } from "./site-config-form";
 import { applyRules, differences, readBatch, readLegacy, removeRule } from "./world-rules";
 
 const text = (value: string, type = "text") => ({ type, value, checked: false });
@@ -52,10 +53,8 @@ test("a book that another window has put there isn't undone, and its versions ar
 test("the steps of a story that had no settings of the studio run in the advanced mode, and in no other", () => {
   const draft = remix(smallBook());
   const editor = openEditor(draft);
-  for (const place of [0, 1]) {
-    changeSiteRow(draft.book, "add", "workflow");
-    updateSiteField(draft.book, `workflow.${place}.prompt`, text("想一想"));
-  }
+  for (let step = 1; step <= 2; step++)
+    updateSiteField(draft.book, `${changeSiteRow(draft.book, "add", "workflow")}.prompt`, text("想一想"));
   const stepsIn = (mode: Draft["mode"]) => {
     draft.mode = mode;
     touchDraft(editor);
@@ -136,18 +135,28 @@ test("settings of the studio keep their types, the opening and the identity form
   expect(opening.text).toBe("雾起。");
   updateSiteField(book, "memory_limit", text("", "number"));
   expect(book.siteConfig).not.toHaveProperty("memory_limit");
-  expect(changeSiteRow(book, "add", "pre_chat_form")).toBe("pre_chat_form.0");
-  updateSiteField(book, "pre_chat_form.0.key", text("name"));
-  updateSiteField(book, "pre_chat_form.0.label", text("姓名"));
+  const field = changeSiteRow(book, "add", "pre_chat_form") ?? "";
+  updateSiteField(book, `${field}.key`, text("name"));
+  updateSiteField(book, `${field}.label`, text("姓名"));
   expect(book.identityFields).toMatchObject([{ sourceKey: "name", label: "姓名" }]);
-  changeSiteRow(book, "remove", "pre_chat_form.0");
+  changeSiteRow(book, "remove", field);
   expect(book.identityFields).toEqual([]);
-  changeSiteRow(book, "add", "workflow");
-  changeSiteRow(book, "add", "workflow");
-  expect([changeSiteRow(book, "up", "workflow.0"), changeSiteRow(book, "down", "workflow.0")]).toEqual([
-    "workflow.0",
-    "workflow.1",
-  ]);
+  const [first = "", second = ""] = ["起草", "润色"].map(name => {
+    const step = changeSiteRow(book, "add", "workflow");
+    updateSiteField(book, `${step}.name`, text(name));
+    return step;
+  });
+  const steps = () => recordsOf(book.siteConfig?.workflow).map(step => step.name);
+  // The last one has nowhere further to go.
+  for (const [action, step, order] of [
+    ["up", first, ["起草", "润色"]],
+    ["down", first, ["润色", "起草"]],
+    ["down", first, ["润色", "起草"]],
+    ["down", second, ["起草", "润色"]],
+  ] as const) {
+    expect(changeSiteRow(book, action, step)).toBe(step);
+    expect(steps()).toEqual(order);
+  }
 });
 
 test("a hand-written story keeps its narrator when its prompt, opening and suggestions are typed", () => {
@@ -289,22 +298,4 @@ test.each(complaints)("%s is put right under %s", (error, tab) => {
   editor.report = { errors: [error], warnings: [] };
   locateError(editor, 0);
   expect(editor.tab).toBe(tab);
-});
-
-test("a field of the site's settings follows its row into another window's book, and never into a new row", () => {
-  const bookOf = (...rows: string[]) =>
-    smallBook({ siteConfig: { world_book: rows.map(row => ({ name: row[0], content: row[1], category: "潮" })) } });
-  const before = bookOf("甲一", "乙二", "丙三");
-  const cases: [rows: string[], path: string | undefined][] = [
-    [["乙二", "丙三"], "site.world_book.0.content"],
-    [["丙三", "甲一", "乙四"], "site.world_book.2.content"],
-    [["甲一", "丁二", "丙三"], "site.world_book.1.content"],
-    [["甲一", "戊五", "丙三"], undefined],
-    [["甲一", "丙三"], undefined],
-  ];
-  for (const [rows, path] of cases) {
-    const book = bookOf(...rows);
-    followRows(before, book);
-    expect(followPath(before, book, "site.world_book.1.content"), rows.join()).toBe(path);
-  }
 });

@@ -1,10 +1,10 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
+import { followRows } from "../../kit/row-keys";
 import { countChange } from "../../service/replica-studio-drafts";
 import { editorSnapshot } from "../../story/author-model";
 import type { ValidationReport } from "../../story/package-world";
 import { stamp } from "../../story/world-engine";
-import { followRows } from "./site-config-form";
 
 const simpleTabs = ["details", "site-world", "site-other", "scene", "people", "media", "publish"] as const;
 export const advancedTabs = ["site-workflow", "structure"] as const;
@@ -79,7 +79,7 @@ export function stepBack(editor: DraftEditor, direction: "undo" | "redo"): boole
 }
 
 function replaceBook(editor: DraftEditor, book: Book): void {
-  followRows(editor.book, book);
+  followRows(editor.book.siteConfig, book.siteConfig);
   editor.draft.book = book;
   editor.book = book;
   editor.lastBook = editorSnapshot(book);
@@ -91,7 +91,7 @@ export function restoreCheckpoint(editor: DraftEditor): void {
   const { checkpoint } = editor.draft;
   if (!checkpoint) return;
   const book = cloneTree(checkpoint);
-  followRows(editor.book, book);
+  followRows(editor.book.siteConfig, book.siteConfig);
   editor.draft.book = editor.book = book;
   editor.nodeId = editor.book.opening ?? "";
   recordStep(editor);
@@ -101,7 +101,7 @@ export function restoreCheckpoint(editor: DraftEditor): void {
 export function meetNewBook(editor: DraftEditor): boolean {
   if (editor.draft.book === editor.book) return false;
   const { draft, tab, nodeId } = editor;
-  followRows(editor.book, draft.book);
+  followRows(editor.book.siteConfig, draft.book.siteConfig);
   Object.assign(editor, openEditor(draft, tab, nodeId));
   return true;
 }

@@ -14,7 +14,7 @@ export interface FieldOptions {
 
 /** `path` names what the field edits. */
 export function draftField(path: string, label: string, value: unknown, options: FieldOptions = {}): Markup {
-  return html`<div class="st-field" data-key="${keyOf(path)}">${draftLabel(label, path)}${control(path, value, options)}</div>`;
+  return html`<div class="st-field" data-key="${path}">${draftLabel(label, path)}${control(path, value, options)}</div>`;
 }
 
 /** What stands in brackets behind a name is a remark under it. */
@@ -38,7 +38,7 @@ export function control(
 }
 
 export const draftSelect = (path: string, label: string, value: unknown, options: Option[]): Markup =>
-  html`<div class="st-field" data-key="${keyOf(path)}">${draftLabel(label, path)}${select(path, value, options)}</div>`;
+  html`<div class="st-field" data-key="${path}">${draftLabel(label, path)}${select(path, value, options)}</div>`;
 
 export const select = (path: string, value: unknown, options: Option[]): Markup =>
   html`<select id="${idOf(path)}" data-path="${path}">${choices(options, value)}</select>`;
@@ -57,8 +57,5 @@ export const act = (
   extra: Markup | false = false,
 ): Markup =>
   html`<button type="button" class="wr-btn ${kind}" data-act="${name}" data-id="${id}" ${extra}>${label}</button>`;
-
-/** A row's fields stay the same ones when it gets another place in its list. */
-export const keyOf = (path: string): string => path.replace(/^(site\.\w+)\.\d+/, "$1");
 
 const idOf = (path: string): string => `draft-${path}`;

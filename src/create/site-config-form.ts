@@ -1,12 +1,12 @@
-import { cloneTree, isSameTree } from "../../contract/clone-tree";
-import { keptBeside } from "../../contract/kept-beside";
+import { cloneTree } from "../../contract/clone-tree";
 import type { Book, SiteConfig } from "../../contract/library";
 import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../../contract/loose-values";
 import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
+import { nameOfRow, rowKey } from "../../kit/row-keys";
 import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
 import { openingOf } from "../../story/world-engine";
-import { act, draftField, draftSelect, keyOf, section } from "./draft-fields";
+import { act, draftField, draftSelect, section } from "./draft-fields";
 
 /** The settings by which the web studio's worlds are played, as fields of the draft. Their paths begin with "site.". */
 
@@ -179,7 +179,7 @@ function valueAt(config: SiteConfig, name: string): unknown {
 
 function field(path: string, { label, kind, options = [], range, isRead }: FieldRule, value: unknown): Markup {
   if (kind === "tick")
-    return html`<div class="st-field" data-key="${keyOf(path)}">${tick({ "data-path": path }, label, value)}</div>`;
+    return html`<div class="st-field" data-key="${path}">${tick({ "data-path": path }, label, value)}</div>`;
   if (kind === "choice") return draftSelect(path, label, value, options);
   const shown = Array.isArray(value) ? value.map(textOf).join(kind === "text" ? "，" : "\n") : textOf(value);
   const form = kind === "number" ? "number" : kind === "text" ? "line" : isRead ? "book" : "hand";
@@ -243,72 +243,37 @@ export const siteInteraction = (book: Book): Markup => html`
 
 export const siteAutomation = (book: Book): Markup => html`${rows(book, "workflow")}${rows(book, "knowledge_base")}`;
 
-const headingOf = ({ name, label, command }: Fields): string =>
-  [name, label, command].map(textOf).find(text => text.trim()) ?? "";
-
-/** By the path of one of its fields. */
-export function findSiteRow(book: Book, path: string): Fields | undefined {
-  const [group = "", index] = path.split(".");
-  return rowsOf(configOf(book), group)[Number(index)];
+/** Where a row stands that was drawn as `id`: its group and its key. */
+function findPlace(book: Book, id: string): { group: string; listed: Fields[]; index: number } {
+  const [group = "", key] = id.split(".");
+  const listed = rowsOf(configOf(book), group);
+  return { group, listed, index: listed.findIndex(row => rowKey(row) === key) };
 }
 
-/** By what the page knows a row, wherever it stands in its list. */
-const markOf = keptBeside((_row: Fields) => ({ key: crypto.randomUUID() }));
-
-/** By what a row is found again in another window's book, the surest sign first. */
-const signs: ((one: Fields, row: Fields) => boolean)[] = [
-  isSameTree,
-  (one, row) => headingOf(one) !== "" && headingOf(one) === headingOf(row),
-  // One of its settings is another, such as its name. What is being written in a row isn't for a new one in its place.
-  (one, row) => Object.keys({ ...one, ...row }).filter(name => !isSameTree(one[name], row[name])).length === 1,
-];
-
-/** In a book that takes another's place, each row is known as the one that it was there: an author may be writing in it. */
-export function followRows(before: Book, book: Book): void {
-  for (const group of Object.keys(groups)) {
-    const waiting = new Set(rowsOf(configOf(before), group));
-    const strange = new Set(rowsOf(configOf(book), group));
-    for (const isKnown of signs)
-      for (const row of strange) {
-        const known = [...waiting].find(one => isKnown(one, row));
-        if (!known) continue;
-        markOf(row).key = markOf(known).key;
-        waiting.delete(known);
-        strange.delete(row);
-      }
-  }
-}
-
-/** Where a field's row stands in the book that has taken the place of the one it was drawn from; nowhere once it has gone. */
-export function followPath(before: Book, book: Book, path: string): string | undefined {
-  const [site, group = "", place, key] = path.split(".");
-  const row = site === "site" && rowsOf(configOf(before), group)[Number(place)];
-  if (!row) return path;
-  const index = rowsOf(configOf(book), group).findIndex(one => markOf(one).key === markOf(row).key);
-  return index < 0 ? undefined : `${site}.${group}.${index}.${key}`;
+export function findSiteRow(book: Book, id: string): Fields | undefined {
+  const { listed, index } = findPlace(book, id);
+  return listed[index];
 }
 
 /** Empty when it has none. */
-export const siteRowName = (book: Book, path: string): string => headingOf(findSiteRow(book, path) ?? {});
+export const siteRowName = (book: Book, id: string): string => nameOfRow(findSiteRow(book, id) ?? {});
 
 /** Of a row only the heading is drawn; the rest follows when it is opened, or thousands of fields would slow each letter. */
 function rows(book: Book, group: GroupName): Markup {
   const { title, unit } = groups[group];
   const listed = rowsOf(configOf(book), group);
   const rowMarkup = (row: Fields, index: number) => {
-    const id = `${group}.${index}`;
-    const name = headingOf(row);
+    const id = `${group}.${rowKey(row)}`;
+    const name = nameOfRow(row);
     const heading = name ? html`<span translate="no">${name}</span>` : `第 ${index + 1} ${unit}`;
-    return html`<details class="la-fold" data-key="${markOf(row).key}" data-row="${id}"><summary>${heading}</summary><div></div></details>`;
+    return html`<details class="la-fold" data-key="${id}" data-row="${id}"><summary>${heading}</summary><div></div></details>`;
   };
   return html`${section(html`${title}<small>${listed.length}</small>`, "", act("site-add", `添加${unit}`, group, "small"))}${listed.map(rowMarkup)}`;
 }
 
-/** What stands in an open row; `id` is its group and its place in it. */
+/** What stands in an open row. */
 export function siteRow(book: Book, id: string): Markup {
-  const [group = "", place] = id.split(".");
-  const index = Number(place);
-  const listed = rowsOf(configOf(book), group);
+  const { group, listed, index } = findPlace(book, id);
   const row = listed[index];
   if (!isGroup(group) || !row) return nothing;
   const { unit, fields } = groups[group];
@@ -328,24 +293,24 @@ interface SiteControl {
   checked?: boolean;
 }
 
-/** Writes one value. `path` is that of the control without "site.". */
-export function updateSiteField(book: Book, path: string, input: SiteControl): void {
-  const [owner = "", index = "", key = ""] = path.split(".");
+/** Writes one value. `path` is that of the control without "site.". False when its row has gone. */
+export function updateSiteField(book: Book, path: string, input: SiteControl): boolean {
+  const [owner = "", member = "", key = ""] = path.split(".");
   const isRow = isGroup(owner);
   const rule = isRow
     ? (groups[owner].fields as FieldRule[]).find(one => one.key === key)
     : settings[path as SettingName];
-  if (!rule) return;
+  if (!rule) return false;
   if (!isRecord(book.siteConfig) && Object.hasOwn(storySettings(book), path)) {
     changeStory(book, { [path]: readValue(rule, input, path) });
-    return;
+    return true;
   }
   const config = (book.siteConfig = configOf(book));
   let target: Fields | undefined = config;
-  if (isRow) target = rowsOf(config, owner)[Number(index)];
+  if (isRow) target = findSiteRow(book, path);
   else if (owner === "completion_params") target = config[owner] = fieldsOf(config[owner]);
-  if (!target) return;
-  const name = isRow ? key : index || owner;
+  if (!target) return false;
+  const name = isRow ? key : member || owner;
   const formKeys = owner === "pre_chat_form" ? rowsOf(config, owner).map(row => textOf(row.key)) : [];
   const before = target[name];
   const value = readValue(rule, input, name);
@@ -357,6 +322,7 @@ export function updateSiteField(book: Book, path: string, input: SiteControl): v
     opening.text = textOf(value);
   if (path === "suggested_questions") book.suggestedActions = [...(value as string[])];
   if (owner === "pre_chat_form") syncSiteIdentity(book, formKeys);
+  return true;
 }
 
 function readValue({ kind }: FieldRule, { value, checked }: SiteControl, name: string): unknown {
@@ -371,25 +337,23 @@ function readValue({ kind }: FieldRule, { value, checked }: SiteControl, name: s
   return value.trim() === "" || !Number.isFinite(number) ? undefined : number;
 }
 
-/** Adds, removes or moves a row, and gives the one to open. `id` is a group, or a group and a place in it. */
+/** Adds, removes or moves a row, and gives the one to open. `id` is a group, or a row of it. */
 export function changeSiteRow(book: Book, action: "add" | "remove" | "up" | "down", id: string): string | undefined {
-  const [group = "", place] = id.split(".");
+  const { group, listed, index } = findPlace(book, id);
   if (!isGroup(group)) return undefined;
-  const config = (book.siteConfig = configOf(book));
-  const listed = (config[group] = rowsOf(config, group));
-  if (action === "add") return `${group}.${listed.push(cloneTree(groups[group].fresh as Fields)) - 1}`;
-  const index = Number(place);
+  book.siteConfig = { ...configOf(book), [group]: listed };
+  if (action === "add") {
+    const added = cloneTree(groups[group].fresh as Fields);
+    listed.push(added);
+    return `${group}.${rowKey(added)}`;
+  }
   const row = listed[index];
   if (!row) return undefined;
-  if (action === "remove") {
-    listed.splice(index, 1);
-    if (group === "pre_chat_form") syncSiteIdentity(book, [textOf(row.key)]);
-    return undefined;
+  listed.splice(index, 1);
+  if (action !== "remove") {
+    listed.splice(Math.max(index + (action === "up" ? -1 : 1), 0), 0, row);
+    return id;
   }
-  const to = index + (action === "up" ? -1 : 1);
-  const other = listed[to];
-  if (!other) return id;
-  listed[index] = other;
-  listed[to] = row;
-  return `${group}.${to}`;
+  if (group === "pre_chat_form") syncSiteIdentity(book, [textOf(row.key)]);
+  return undefined;
 }
