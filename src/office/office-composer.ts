@@ -48,8 +48,9 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
   const isLocal = mode === "local";
   const { connections } = ctx.db.settings;
   const hasModel = isLocal || connections.length > 0;
+  const flow = store.flows.find(({ id }) => id === draft.flowId);
   // A local task is made of them alone, and what was taught is tried on new ones.
-  const needsMaterials = sources.length === 0 && (isLocal || !!draft.flowId);
+  const needsMaterials = sources.length === 0 && (isLocal || !!flow);
   const next = !hasModel ? "settings" : needsMaterials ? "attach" : "launch";
   const kindOf = (act: string) => (act === next ? "primary" : "");
   return html`<section class="of-compose">
@@ -57,6 +58,13 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
     <label data-key="${store.workspaceId}"><span class="ui-hidden">任务目标</span>
       <textarea class="ui-sheet" name="prompt" data-submit="launch" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
     </label>
+    ${
+      // The bots do what they were taught in it, whatever the goal says by now.
+      flow &&
+      html`<div class="of-row">
+        <span class="of-pill"><span>岗位流程 · ${userText(flow.name)}</span><button type="button" data-act="leave-flow" aria-label="不用岗位流程 ${flow.name}">×</button></span>
+      </div>`
+    }
     <div class="of-row">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>
     <div class="of-row">
       ${button("attach", "选择材料", "", kindOf("attach"), "plus")}
@@ -216,8 +224,7 @@ export function composerActs(page: OfficePage): Acts {
     ...pageActions("tasks", page.ui.tasks, () => tasksHere(page), page.render),
     async template(label) {
       if (!(await maySpare(page, [draft().prompt], "替换任务目标？", "替换"))) return;
-      // Whoever was taught something else isn't to do that.
-      await change(draft(), { prompt: templates.get(label) ?? "", flowId: undefined });
+      await change(draft(), { prompt: templates.get(label) ?? "" });
       ctx.root.querySelector<HTMLElement>("[name=prompt]")?.focus();
     },
     async attach() {
@@ -262,6 +269,7 @@ export function composerActs(page: OfficePage): Acts {
       const at = target.sources.indexOf(source);
       if (at >= 0) await change(target, withoutSource(target, at));
     },
+    "leave-flow": () => change(draft(), { flowId: undefined }),
     limits: () => limitsDialog(page),
     launch: () => page.runs.trackJob(launch(page)),
     "use-flow": async id => {
@@ -415,25 +423,12 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
   } else if (name === "prompt") await ctx.save(draft, "prompt");
 }
 
-/** A flow's goal that was written over, by its draft. */
-const replaced = new WeakMap<TaskDraft, TaskDraft>();
-
 /** What is typed is part of the draft at once, and is written when the writer pauses: nobody may come to leave the field. */
-export function typeInField(page: OfficePage, { name, value }: HTMLInputElement, { data }: InputEvent): void {
+export function typeInField({ ctx, ui, draft }: OfficePage, { name, value }: HTMLInputElement): void {
   if (name !== "prompt") return;
-  const { ctx, ui } = page;
-  const target = page.draft();
-  const before = { ...target };
+  const target = draft();
   target.prompt = value;
-  // Whoever writes another goal in place of a flow's isn't helped by what was taught for that, until they take it back.
-  if (before.flowId && value === (data ?? "")) {
-    replaced.set(target, before);
-    delete target.flowId;
-  }
-  const own = replaced.get(target);
-  if (value === own?.prompt) target.flowId ??= own.flowId;
-  if (target.flowId !== before.flowId) page.render();
   clearTimeout(ui.typing);
   // The save queue tells the user of a failure.
-  ui.typing = setTimeout(() => void ctx.save(target, "prompt", "flowId").catch(() => {}), TYPING_MS);
+  ui.typing = setTimeout(() => void ctx.save(target, "prompt").catch(() => {}), TYPING_MS);
 }

@@ -167,27 +167,27 @@ test("what was written for a task gives way to another text only when its writer
   expect(goal()).not.toBe(first);
 });
 
-test("what a flow has taught isn't done for another goal in place of its own", async () => {
-  const draft = fixture.store.drafts?._ as TaskDraft;
-  const type = async (text: string, data: string | null) => {
-    const field = find<HTMLTextAreaElement>("[name=prompt]");
-    field.value = text;
-    field.dispatchEvent(new InputEvent("input", { data, bubbles: true }));
-    await settled();
+test("a flow stands beside the goal, whatever is written there, until it is taken away", async () => {
+  const { store, ctx } = fixture;
+  const bots = { botIds: ["research"], recipe: [{ botId: "research", instruction: "先列风险" }], pluginIds: [] };
+  const flow = {
+    id: "tide",
+    name: "潮汐周报",
+    workspaceId: "",
+    mode: "bot",
+    prompt: "根据 {{材料}} 整理周报",
+    ...bots,
   };
-  const begin = () => Object.assign(draft, { prompt: "根据 {{材料}} 整理周报", flowId: "tide" });
-  begin();
-  await type("根据 {{材料}} 整理周报，先列风险", "先列风险");
-  expect(draft.flowId).toBe("tide");
-  await type("写", "写");
-  expect(draft.flowId).toBeUndefined();
-  // A step back takes that back too.
-  await type("根据 {{材料}} 整理周报，先列风险", null);
-  expect(draft.flowId).toBe("tide");
-  begin();
-  await click("[data-act=template]");
-  await submit();
-  expect(draft.flowId).toBeUndefined();
+  store.flows = [flow as unknown as OfficeFlow];
+  await ctx.save();
+  await click(".of-tabs [data-id=flows]");
+  await click("[data-act=use-flow]");
+  await enter("prompt", "核对预算");
+  expect(find(".of-compose .of-pill").textContent).toContain("潮汐周报");
+  await click("[data-act=leave-flow]");
+  expect(document.querySelector(".of-compose .of-pill")).toBeNull();
+  await click("[data-act=launch]");
+  expect(store.tasks).toMatchObject([{ prompt: "核对预算", flowId: "", recipe: [] }]);
 });
 
 test("whoever gets all materials also gets those that come later; whoever doesn't keeps the choice", async () => {

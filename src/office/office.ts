@@ -136,8 +136,8 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     },
   };
   const places = html`${Object.keys(parts).map(name => html`<div class="of-${name}"></div>`)}`;
-  const section = stage(ctx, places, whileWorking(runs, pageActs(page, chats, scriptTests)), (field, _section, event) =>
-    typeInField(page, field, event),
+  const section = stage(ctx, places, whileWorking(runs, pageActs(page, chats, scriptTests)), field =>
+    typeInField(page, field),
   );
   section.classList.add("of-page");
   section.addEventListener("change", ({ target }) => {
