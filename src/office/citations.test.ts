@@ -11,11 +11,17 @@ const cited: [text: string, plain: string][] = [
   ["去年数据见 [S1:L3]，工作情况见 [S2:L4]。", "去年数据见《合同》，工作情况见《周报》。"],
   ["差距显而易见 [S1:L3]，客户洞见 [S1:L4]。漏洞见 [S2:L1]。", "差距显而易见，客户洞见。漏洞见《周报》。"],
   ["由 [S1:L3] 可知，限期 30 天，而[S2:L4]为 45 天。", "由《合同》可知，限期 30 天，而《周报》为 45 天。"],
+  ["对比 [S1:L3]，少 5 天。两年对比 [S1:L4]，可参考 [S2:L1]。", "对比《合同》，少 5 天。两年对比，可参考《周报》。"],
+  [
+    "收入增长，[S1:L3] 费用持平，[S2:L4] 则称下降。[S1:L5] 没有写。",
+    "收入增长，费用持平，《周报》则称下降。《合同》没有写。",
+  ],
+  ["Revenue grew, [S1:L3] costs fell, [S2:L4] says.", "Revenue grew, costs fell, “周报” says."],
   ["关于 [S1:L3] 的期限，比 [S2:L4] 短。", "关于《合同》的期限，比《周报》短。"],
   ["According to [S1:L3], losses rose [S2:L4]. See [S2].", "According to “合同”, losses rose. See “周报”."],
   ["Based on [S1:L3], 30 days, but [S2:L4] says 45.", "Based on “合同”, 30 days, but “周报” says 45."],
   ["They disagree. [S1:L3] says 30 days. [S2:L4] Costs rose.", "They disagree. “合同” says 30 days. Costs rose."],
-  ["| 灯 [S1:L2] | [S1:L2] |\n- [S2:L3] 灯", "| 灯 | 《合同》 |\n- 《周报》灯"],
+  ["| 灯 [S1:L2] | [S1:L2] |\n1. [S2:L3] 灯", "| 灯 | 《合同》 |\n1. 《周报》灯"],
 ];
 test.each(cited)("%j is %j for those who have none of its sources", (text, plain) =>
   expect(withoutCitations(text, [{ name: "合同.docx" }, { name: "周报" }])).toBe(plain),

@@ -78,14 +78,20 @@ const WANTING = new Set(
   和 与 而 但 但是 因此 to in on of see per from by under with than and but while whereas`.split(/\s+/),
 );
 const words = new Intl.Segmenter("zh", { granularity: "word" });
+/** These do so only where their clause begins: in "两年对比 [S1:L3]" it is complete. */
+const OPENING = /(?:^|[^\p{L}\p{N}]|[再并可请应需也])(?:对比|相比|比较|参考|引用|结合|综合|核对|查阅)$/u;
+/** What a source does, or what of it is meant. */
+const GOING_ON =
+  /^ ?(?:称|说|为|是|则|也|都|均|未|没有|不同|一致|的|中|里|第|写|记|载|列|显示|指出|提到|提出|规定|约定|要求|认为|给出|(?:says?|shows?|states?|gives?|reports?|puts|is|has)\b)/;
 
 /** At its beginning, behind a pause, or behind a word that wants another one, a sentence speaks of the source itself. */
 function speaksOf(before: string, after: string): boolean {
   const text = before.replace(/[*_]* *$/, "");
   const last = Array.from(words.segment(text), ({ segment }) => segment.toLowerCase()).at(-1) ?? "";
-  // "[S1:L3] says" begins a sentence, "[S1:L3] Costs" still belongs to the one before.
-  if (WANTING.has(last) || (/[.!?] $/.test(before) && /^ [a-z]/.test(after))) return true;
-  return /(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:，,、（(—–])[*_]* *$/.test(before);
+  if (WANTING.has(last) || OPENING.test(text)) return true;
+  if (/(?:(?:^|\n)(?:[-*>#]+ |\d+\. )*|[|：:、（(—–])[*_]* *$/.test(before)) return true;
+  // "。[S1:L3] 称雾" begins a clause, "。[S1:L3] 费用持平" still belongs to the one before.
+  return /[，。；！？,.;!?]$/.test(text) && GOING_ON.test(after);
 }
 
 /**
@@ -122,7 +128,7 @@ function carry(from: Material[], to: Material[], isCited = (_run: string) => tru
       const kept = isCited(run) ? follow(run) : run;
       if (kept) return kept;
       const before = text.slice(Math.max(0, at - 30), at + blank.length);
-      const after = text.slice(at + run.length, at + run.length + 2);
+      const after = text.slice(at + run.length, at + run.length + 9);
       const gap = /\p{sc=Han} *$/u.test(before) ? "" : blank;
       // Without its blank, "- " would begin no list.
       if (!cited || from.length === 0 || !speaksOf(before, after))
