@@ -615,7 +615,8 @@ async function writeBack(page: OfficePage, task: OfficeTask, version: OfficeVers
       if (written) await change(noted, written);
       else await change(task, { applies: task.applies?.filter(one => one !== noted) });
     }
-    if (written) ctx.toast("文件修订已应用");
+    if (!written) return false;
+    return ctx.toast("文件修订已应用");
   });
   compareIn(box, () => {
     const file = files[Number(chosenIn(box, "file"))];
