@@ -77,7 +77,9 @@ export function teamActs(page: OfficePage, chats: BotChats): Acts {
   };
   const addBot = async (bot: OfficeBot) => {
     const { bots } = store;
-    await change(store, { bots: [...bots, bot] });
+    await change(store, {}, patch => {
+      patch.bots = [...store.bots, bot];
+    });
     showNew(ctx, store.bots, bots);
   };
   const exportAs = (title: string, definition: unknown) =>
