@@ -85,7 +85,7 @@ test("a deliverable that is revised without one of its materials still cites the
   );
   const text = `[S3:L1]${"\n".repeat(13)}`;
   const files = ["甲.md", "乙.md", "丙.md"].map(path => source(path, text, { path }));
-  const { sources } = withoutSource({ ...freshDraft(), sources: [...files, last] }, 1);
+  const { sources } = withoutSource({ ...freshDraft(), sources: [...files, last] }, "1");
   expect(sources?.map(({ text }) => text)).toEqual([
     ...[text, text],
     "收入 9 万元 [S2:L14]，费用持平 [S1:L2]，晚交 5 天 [S2:L1][S2:L4]，型号 [S2]。",

@@ -17,7 +17,7 @@ import { button, dotted } from "../../kit/world-ui";
 import { citedAnew } from "./citations";
 import { projectName } from "./office-appointments";
 import { appointmentCards } from "./office-appointments-ui";
-import { defaultConnection, draftOf, withoutSource, withSources } from "./office-context";
+import { defaultConnection, draftOf, sourceId, withoutSource, withSources } from "./office-context";
 import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
@@ -73,10 +73,10 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
     </div>
     ${
       sources.length > 0 &&
-      html`<div class="of-row">${sources.map(
-        ({ name }, at) =>
-          html`<span class="of-pill"><span translate="no">${name}</span><button type="button" data-act="remove-source" data-id="${at}" aria-label="移除材料 ${name}">×</button></span>`,
-      )}</div>`
+      html`<div class="of-row">${sources.map((source, at) => {
+        const { name } = source;
+        return html`<span class="of-pill"><span translate="no">${name}</span><button type="button" data-act="remove-source" data-id="${sourceId(source, at)}" aria-label="移除材料 ${name}">×</button></span>`;
+      })}</div>`
     }
     <div class="of-controls">
       <label class="ui-field"><span>执行方式</span><select name="mode" data-value="${mode}">${(
@@ -262,12 +262,13 @@ export function composerActs(page: OfficePage): Acts {
       });
       keepEntries(ctx, box, store.workspaceId);
     },
-    async "remove-source"(index) {
+    async "remove-source"(id) {
       const target = draft();
-      const source = target.sources[Number(index)];
+      const source = target.sources.find((one, at) => sourceId(one, at) === id);
       if (!source || !(await maySpare(page, source.path ? [] : [source.text], "移除这份材料？", "移除"))) return;
-      const at = target.sources.indexOf(source);
-      if (at >= 0) await change(target, withoutSource(target, at));
+      await change(target, {}, patch => {
+        Object.assign(patch, withoutSource(target, id));
+      });
     },
     "leave-flow": () => change(draft(), { flowId: undefined }),
     limits: () => limitsDialog(page),
@@ -357,7 +358,7 @@ function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage)
   for (const source of draft.sources) source.key ??= crypto.randomUUID();
   const chosen = chosenBots(store, draft);
   const bots = store.bots.filter(bot => chosen.includes(bot));
-  const keys = draft.sources.flatMap(({ key }) => key ?? []);
+  const offered = draft.sources.flatMap(({ key }) => key ?? []);
   const body = html`<div class="of-form">
     <p class="l-muted">主模型可见全部所选材料。以下勾选项分别交给对应的 Bot。</p>
     ${bots.map(bot => {
@@ -377,13 +378,13 @@ function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage)
   </div>`;
   popup("模型、材料与预算", body, "应用设置", async form => {
     const sourceScopes = { ...draft.sourceScopes };
-    if (keys.length > 0)
-      for (const { id } of bots) {
-        const scope = entries(form, id);
-        // Whoever gets everything also gets what is added later.
-        if (scope.length === keys.length) delete sourceScopes[id];
-        else sourceScopes[id] = scope;
-      }
+    for (const { id } of offered.length > 0 ? bots : []) {
+      const given = entries(form, id);
+      const withheld = offered.filter(key => !given.includes(key));
+      // Whatever else is added goes to everybody, also while this is being chosen.
+      if (withheld.length === 0) delete sourceScopes[id];
+      else sourceScopes[id] = draft.sources.flatMap(({ key }) => (key && !withheld.includes(key) ? key : []));
+    }
     await change(draft, {
       // The materials' keys are new.
       sources: draft.sources,

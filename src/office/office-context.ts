@@ -65,11 +65,14 @@ export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSou
   };
 }
 
-export function withoutSource({ sources, sourceScopes }: TaskDraft, at: number): Partial<TaskDraft> {
-  const gone = sources[at];
+/** By which fields and buttons know a material, also once others have come or gone. Earlier versions gave it no key. */
+export const sourceId = ({ key }: TaskSource, at: number): string => key ?? `${at}`;
+
+export function withoutSource({ sources, sourceScopes }: TaskDraft, id: string): Partial<TaskDraft> {
+  const others = sources.filter((source, at) => sourceId(source, at) !== id);
   return {
-    sources: citedAnew(sources, sources.toSpliced(at, 1)),
-    ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => scope.filter(key => key !== gone?.key)) }),
+    sources: citedAnew(sources, others),
+    ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => scope.filter(key => key !== id)) }),
   };
 }
 

@@ -10,6 +10,7 @@ import { createSaveQueue } from "../shell/save-queue";
 import { type Fixture, officeFixture, source, task } from "./fixtures";
 import { createOffice, type OfficeArea } from "./office";
 import { isPostSound } from "./office-appointments";
+import { withSources } from "./office-context";
 
 /** The library as it would be after a restart. */
 let disk: unknown;
@@ -196,14 +197,20 @@ test("whoever gets all materials also gets those that come later; whoever doesn'
   Object.assign(draft ?? {}, { sources: ["甲", "乙"].map(name => ({ ...source(name, name), path: name })) });
   await click("[data-act=limits]");
   find<HTMLInputElement>("dialog [name=review]").checked = false;
+  // It was being chosen when the form was opened.
+  if (draft) await fixture.ctx.writes.change(draft, withSources(draft, [source("丙", "丙", { path: "丙" })]));
   await submit();
-  const [, second] = draft?.sources ?? [];
-  expect(draft?.sourceScopes).toEqual({ review: [second?.key] });
+  const keys = () => draft?.sources.slice(1).map(({ key }) => key);
+  expect(draft?.sourceScopes).toEqual({ review: keys() });
 
   await click("[data-act=paste]");
   await enter("text", "三");
   await submit();
-  await click("[data-act=remove-source][data-id='1']");
+  // The second press comes before the first one's material has left the page.
+  const removing = document.querySelectorAll<HTMLElement>("[data-act=remove-source]");
+  for (const at of [1, 2]) removing[at]?.click();
+  await settled();
+  expect(draft?.sources.map(({ text }) => text)).toEqual(["甲", "三"]);
   const third = draft?.sources.at(-1);
   expect(draft?.sourceScopes).toEqual({ review: [third?.key] });
 
