@@ -22,3 +22,25 @@ test.each(answers)("of a figure %s another can be ordered: %s %s", async (_what,
   await vi.waitFor(() => expect(document.querySelector("dialog [role=status]")?.textContent).toBe(failure));
   expect(document.querySelector<HTMLButtonElement>("[data-step=create]")?.disabled).toBe(!isOffered);
 });
+
+test("whoever closes the dialog during an order and opens it again reads there how it went", async () => {
+  const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
+  let refuse = (_reason: Error) => {};
+  const bondMesh = () => new Promise((_done, failed) => (refuse = failed));
+  const ctx = {
+    db: { bonds: [bond], settings: {} },
+    api: { bondMesh },
+    save: async () => {},
+  } as unknown as PageContext;
+  const order = () => document.querySelector<HTMLButtonElement>("[data-step=create]");
+  meshDialog(ctx, bond);
+  order()?.click();
+  document.querySelector("dialog")?.close();
+  meshDialog(ctx, bond);
+  expect(order()?.disabled).toBe(true);
+  refuse(new Error("请先保存 Meshy API 密钥。"));
+  await vi.waitFor(() =>
+    expect(document.querySelector("[role=status]")?.textContent).toBe("请先保存 Meshy API 密钥。"),
+  );
+  expect(order()?.disabled).toBe(false);
+});

@@ -139,7 +139,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
       const { step } = button.dataset;
       if (step === "create") {
         button.textContent = task && !isWaiting ? "重新生成 3D 形象" : "生成 3D 形象";
-        button.disabled = isBusy || work.isOrdering || (isWaiting && message !== FIGURE_GONE);
+        button.disabled = isBusy || !!work.order || (isWaiting && message !== FIGURE_GONE);
       } else if (step === "status") button.disabled = isBusy || !task;
       else if (step === "download") button.disabled = isBusy || task?.status !== "SUCCEEDED";
       else button.disabled = isBusy;
@@ -168,21 +168,22 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
   }
 
   async function run(step: Step): Promise<void> {
-    if (isBusy || (step === "create" && work.isOrdering)) return;
+    if (isBusy || (step === "create" && work.order)) return;
     clearTimeout(poll);
     isBusy = true;
-    if (step === "create") work.isOrdering = true;
+    const answer = take(step);
+    if (step === "create") work.order = answer;
     show();
     let message = "";
     let hasFailed = false;
     try {
-      message = await take(step);
+      message = await answer;
     } catch (error) {
       hasFailed = true;
       message = failureText(error);
     }
     isBusy = false;
-    if (step === "create") work.isOrdering = false;
+    if (step === "create") work.order = undefined;
     show(message, hasFailed);
     if (box.open && !hasFailed && isRunning(bond.meshTask)) poll = window.setTimeout(() => void run("status"), POLL_MS);
   }
@@ -206,6 +207,11 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
   });
   box.addEventListener("close", () => clearTimeout(poll));
   keepEntries(ctx, box, bond.id);
-  show();
-  if (isRunning(bond.meshTask)) void run("status");
+  const follow = () => {
+    show();
+    if (isRunning(bond.meshTask)) void run("status");
+  };
+  follow();
+  // The dialog that has begun it may have been closed.
+  work.order?.then(follow, error => show(failureText(error), true));
 }

@@ -54,8 +54,8 @@ export interface BondWork {
   notice?: string;
   /** Where the list of what the two share was left. */
   memoryScroll?: number;
-  /** Their figure has just been ordered, by whichever dialog. */
-  isOrdering?: boolean;
+  /** Their figure is being ordered, by whichever dialog. */
+  order?: Promise<string>;
   /** The last portrait that was painted and not taken yet. */
   portrait?: { url: string; look: string };
 }
