@@ -220,6 +220,25 @@ test("what was dictated is written also when its speaker ends it by the button, 
     await expect.poll(() => draft.inputValue()).not.toBe("");
     await page.locator("[data-page=bonds]").click();
   }
+  // The words come behind what is written meanwhile, and break no word that is being composed.
+  let answer = () => {};
+  const heard = new Promise<void>(done => (answer = done));
+  service.reply(() => heard.then(() => undefined));
+  await draft.fill("带灯");
+  await press("语音输入");
+  await page.getByText("可以开始说话").waitFor();
+  await page.waitForTimeout(500);
+  await press("结束语音");
+  await page.getByRole("button", { name: "语音输入" }).waitFor();
+  await draft.press("Home");
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send("Input.imeSetComposition", { text: "ming", selectionStart: 4, selectionEnd: 4 });
+  answer();
+  await page.waitForTimeout(300);
+  await keyboard.send("Input.insertText", { text: "明早" });
+  await expect.poll(() => draft.inputValue()).toBe("明早带灯我想沿着河边再走一段。");
+  await page.keyboard.type("就");
+  expect(await draft.inputValue()).toBe("明早就带灯我想沿着河边再走一段。");
   await draft.fill("");
 });
 

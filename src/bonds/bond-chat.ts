@@ -58,9 +58,8 @@ interface View {
   /** The people whom the reader could invite next; absent until they have been looked for. */
   recent?: Encounter[];
   typing?: number;
-  /** A word is being composed: what differs is drawn once it is there. */
-  isComposing: boolean;
-  isWaiting: boolean;
+  /** Settles when the word is there that is being composed. Whatever would change the page waits for it. */
+  word?: Promise<void>;
 }
 
 /** By the section that holds it, with which it goes. */
@@ -89,7 +88,7 @@ function drawPage(ctx: PageContext, page: BondsPage): void {
   }
   const [section] = ctx.root.children;
   const view = (section && views.get(section)) ?? openView(ctx, page);
-  if (view.isComposing) view.isWaiting = true;
+  if (view.word) void view.word.then(() => bonds(ctx));
   else draw(view, cards);
 }
 
@@ -116,17 +115,17 @@ function openCharacterLibrary(ctx: PageContext): void {
 }
 
 function openView(ctx: PageContext, page: BondsPage): View {
-  const view: View = { ctx, page, section: ctx.root, isComposing: false, isWaiting: false };
+  const view: View = { ctx, page, section: ctx.root };
   const section = stage(ctx, nothing, actsOf(view), target => onInput(view, target));
   view.section = section;
   views.set(section, view);
   // Before the page is drawn with what has waited for the word.
   onSearch(section, field => search(view, field));
-  section.addEventListener("compositionstart", () => void (view.isComposing = true));
-  section.addEventListener("compositionend", () => {
-    view.isComposing = false;
-    if (view.isWaiting) bonds(ctx);
-    view.isWaiting = false;
+  section.addEventListener("compositionstart", () => {
+    const isThere = new Promise(done => section.addEventListener("compositionend", done, { once: true }));
+    view.word = isThere.then(() => {
+      view.word = undefined;
+    });
   });
   section.addEventListener("focusout", () => keepDraft(view));
   section.addEventListener("keydown", event => {
@@ -177,8 +176,15 @@ function draw(view: View, cards: Book[]): void {
   const typed = { draft: bond.draft ?? "", letters: threadState(bond).query };
   for (const [name, text] of Object.entries(typed)) {
     const field = section.querySelector<HTMLInputElement>(`.bd-view [name=${name}]`);
-    if (field && field.value !== text) field.value = text;
+    if (field && field.value !== text) replaceText(field, text);
   }
+}
+
+/** Whoever corrects something further up goes on there. */
+function replaceText(field: HTMLInputElement, text: string): void {
+  const { selectionStart, selectionEnd, value } = field;
+  field.value = text;
+  if (selectionEnd !== value.length) field.setSelectionRange(selectionStart, selectionEnd);
 }
 
 const pageHead = (cards: Book[]): Markup => html`
@@ -448,6 +454,16 @@ async function send(view: View, bond: Bond): Promise<void> {
   }
 }
 
+async function dictate(view: View, bond: Bond): Promise<void> {
+  const { ctx } = view;
+  const words = await recognize(ctx, bond);
+  if (!words) return;
+  await view.word;
+  bond.draft = (bond.draft ?? "") + words;
+  showChange(ctx.db, bond);
+  await ctx.save(bond, "draft");
+}
+
 async function playReunion({ ctx }: View, bond: Bond, index: number): Promise<void> {
   const line = availableReunion(bond)[index];
   if (!line || replyTo(bond)) return;
@@ -519,7 +535,7 @@ function actsOf(view: View) {
       writeOn(view);
     }),
     hand: withBond(bond => writeByHand(ctx, bond)),
-    dictate: withBond(bond => recognize(ctx, bond)),
+    dictate: withBond(bond => dictate(view, bond)),
     discard: withBond(async bond => {
       await ctx.writes.change(bond, { replyDraft: undefined });
       showChange(db, bond);

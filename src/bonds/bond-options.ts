@@ -150,16 +150,12 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLEleme
   button.ariaPressed = "true";
 }
 
-/** Listens until the speaker pauses, presses the button again or turns to something else, and adds the words to the draft. */
-export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
+/** Listens until the speaker pauses, presses the button again or turns to something else. Gives the words, if there are any. */
+export async function recognize(ctx: PageContext, bond: Bond): Promise<string> {
   const work = workOf(bond);
-  if (work.dictation) return work.dictation.abort();
-  const bytes = await listen(ctx, bond);
-  if (!bytes) return;
-  const words = await ctx.api.transcribeVoice({ id: uid(), bytes });
-  bond.draft = (bond.draft ?? "") + words;
-  showChange(ctx.db, bond);
-  await ctx.save(bond, "draft");
+  work.dictation?.abort();
+  const bytes = !work.dictation && (await listen(ctx, bond));
+  return bytes ? ctx.api.transcribeVoice({ id: uid(), bytes }) : "";
 }
 
 /** Gives what somebody says to the end, or nothing when they end it before. As long as they can be heard, the button says so. */
