@@ -1,6 +1,7 @@
 import type { Library, Save } from "../../contract/library";
 import type { SharedScene } from "../../contract/play";
 import { latestFirst } from "../../kit/dates";
+import { topmostDialog } from "../../kit/dialogs";
 import { option, selectField, tick } from "../../kit/form-fields";
 import { askForScenes, wholeMeeting } from "../../kit/invitation";
 import { html, type Markup } from "../../kit/markup";
@@ -42,6 +43,8 @@ export async function recentEncounters(db: Library): Promise<Encounter[]> {
 export async function picker(ctx: PageContext, preferred?: Encounter): Promise<void> {
   const saves = livingSaves(ctx.db);
   const choices = await findEncounters(saves);
+  // In long saves that takes a moment, in which they may have pressed again or gone on.
+  if (ctx.root.hidden || topmostDialog()) return;
   if (choices.length === 0) {
     const advice = saves.length
       ? "当前存档尚无可邀请角色。打开一个存档，沿剧情与角色相遇后再来。"
