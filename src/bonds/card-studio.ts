@@ -256,6 +256,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
 
   /** A tool saves the draft first, and says how it went. */
   async function use(work: () => Promise<string>): Promise<void> {
+    const pressed = document.activeElement as HTMLElement;
     const buttons = [...box.querySelectorAll<HTMLButtonElement>("[data-act]")];
     for (const one of buttons) one.disabled = true;
     clearTimeout(timer);
@@ -269,6 +270,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
       say(failureText(error), true);
     } finally {
       for (const one of buttons) one.disabled = false;
+      if (document.activeElement === document.body) pressed.focus({ preventScroll: true });
     }
   }
 
