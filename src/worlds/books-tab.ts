@@ -1,7 +1,7 @@
 import type { Library, Save } from "../../contract/library";
 import { option, selectField, tick } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
-import { element, html, type Markup, nothing } from "../../kit/markup";
+import { html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { showTexts } from "../../kit/reply-text";
 import { speak } from "../../kit/speak";
@@ -23,8 +23,6 @@ export interface BooksTab extends ShelfCriteria {
   /** Chosen slide of the showcase, as long as the same book leads it. */
   featured: number;
   lead?: string;
-  /** By book id: those drawn since the page was. Narrowing the catalogue only takes them away and puts them back. */
-  cards: Map<string, HTMLElement>;
 }
 
 const CARDS_PER_PAGE = 24;
@@ -84,7 +82,6 @@ export function fillBooksTab(ctx: PageContext, shelf: BooksTab): void {
     const control = ctx.root.querySelector<HTMLInputElement>(`[name=${name}]`);
     if (control && !("composing" in control.dataset)) control.value = shelf[name];
   }
-  shelf.cards.clear();
   drawShowcase(ctx, shelf);
   drawCatalogue(ctx, shelf);
 }
@@ -108,21 +105,13 @@ export function drawShowcase({ db, root }: PageContext, shelf: BooksTab): void {
 
 /** Only the cards and what counts them: typing in the search touches nothing else. */
 export function drawCatalogue({ db, root }: PageContext, shelf: BooksTab): void {
-  const area = root.querySelector(".wr-catalogue");
+  const area = root.querySelector<HTMLElement>(".wr-catalogue");
   if (!area) return;
   const { lists, inScope, display } = shelfNow(db, shelf);
   const page = cataloguePage(db, shelf);
-  const cards = page.items.map(book => {
-    const drawn = shelf.cards.get(book.id) ?? element(card(book, lists.latestSaves.get(book.id), display));
-    if (!shelf.cards.has(book.id)) showTexts(drawn);
-    shelf.cards.set(book.id, drawn);
-    return drawn;
-  });
+  redraw(area, html`${page.items.map(book => card(book, lists.latestSaves.get(book.id), display))}`);
+  showTexts(area);
   const part = (name: string) => root.querySelector(`.wr-${name}`) as HTMLElement;
-  for (const shown of [...area.children]) if (!cards.includes(shown as HTMLElement)) shown.remove();
-  cards.forEach((card, index) => {
-    if (area.children[index] !== card) area.insertBefore(card, area.children[index] ?? null);
-  });
   redraw(part("pager"), controls("shelf", page));
   showCount(part("count"), page.count, shelf);
   part("no-match").hidden = page.count > 0 || inScope.length === 0;

@@ -58,7 +58,6 @@ const shelfOf = keptBeside(
     tab: "books",
     featured: 0,
     saveSearch: "",
-    cards: new Map(),
   }),
 );
 
