@@ -1,10 +1,11 @@
 import type { Chat } from "../contract/chat";
 import { keptBeside } from "../contract/kept-beside";
 import type { MemoryRecord, ReplyMedia, Save, Turn } from "../contract/library";
+import { textOf } from "../contract/loose-values";
 import type { SaveMemory } from "../contract/play";
 import { improveMemory, memoryOf } from "../story/replica-memory";
 import { extractModelRelationships } from "../story/replica-relationships";
-import type { ServiceContext } from "./service-request";
+import type { GuestPage, ServiceContext } from "./service-request";
 
 /** What is being worked out for a save. Every job ends through its own handle. */
 interface Jobs {
@@ -56,6 +57,14 @@ export async function runTurn<Result>(
 }
 
 export const stopTurn = (save: Save): void => jobsOf(save).turn?.handle.abort();
+
+/** Settles when it is certain whether the turn has been stored. */
+export async function stopTask({ playTasks }: GuestPage, id: unknown): Promise<void> {
+  const save = playTasks?.get(textOf(id));
+  if (!save) return;
+  stopTurn(save);
+  await whenIdle(save);
+}
 
 /** Settles when no turn of the save is being played. */
 export async function whenIdle(save: Save): Promise<void> {

@@ -132,9 +132,11 @@ test("a save plays one turn at a time, and a stopped one leaves it as it was", a
     () => window.post("/apps/chat-stop", { task_id: [...(window.session.playTasks?.keys() ?? [])][0] }),
     () => reader.abort(),
   ]) {
-    window.answer = async () => {
+    window.answer = async ({ signal }) => {
       await expect(send("快")).rejects.toThrow("本会话已经在生成，请等待或停止后重试。");
-      await stop();
+      const stopping = new Promise(done => signal?.addEventListener("abort", done));
+      void stop();
+      await stopping;
       return "来不及了。";
     };
     const events = await window.play({ conversation_id: id, query: "看" }, reader.signal);

@@ -61,11 +61,11 @@ export async function chat(
     send({ event: "message_end", data: known });
     return {};
   }
-  await runTurn(save, request.signal, async handle => {
-    const { signal } = handle;
-    const taskId = crypto.randomUUID();
+  await runTurn(save, request.signal, async ({ signal }) => {
+    // Whoever asks can stop it before anything has been answered.
+    const taskId = textOf(body.request_id) || crypto.randomUUID();
     const tasks = (session.playTasks ??= new Map());
-    tasks.set(taskId, handle);
+    tasks.set(taskId, save);
     let hasText = false;
     const onText = (delta: string) => {
       if (!delta || signal.aborted) return;

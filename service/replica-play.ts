@@ -50,7 +50,7 @@ import {
   validBookId,
 } from "./replica-play-data";
 import { branchConversation, deleteMessage, editMessage } from "./replica-play-edits";
-import { jobsOf, stopMemory, stopRelationships, stopTurn } from "./replica-play-jobs";
+import { jobsOf, stopMemory, stopRelationships, stopTask, stopTurn } from "./replica-play-jobs";
 import {
   archiveSave,
   findArchive,
@@ -97,7 +97,7 @@ const endpoints = new Map<string, Routes>(
     "/apps/config": { GET: readConfig },
     "/apps/conversations": { GET: listConversations, POST: addConversation },
     "/apps/chat-messages": { POST: ({ ctx, scope, request, session }) => chat(ctx, scope, request, session) },
-    "/apps/chat-stop": { POST: stopTask },
+    "/apps/chat-stop": { POST: stopReply },
     "/apps/branch": { POST: ({ ctx, scope, data }) => branchConversation(ctx, scope, data) },
     "/apps/chat-refund": { any: refusePayment },
     "/apps/free-chat-info": {},
@@ -334,8 +334,8 @@ async function editMemory(asked: Asked): Promise<MemoryAnswer> {
   return memoryAnswer(save);
 }
 
-function stopTask({ session, data }: Asked): object {
-  session.playTasks?.get(textOf(data.task_id))?.abort();
+async function stopReply({ session, data }: Asked): Promise<object> {
+  await stopTask(session, data.task_id);
   return {};
 }
 

@@ -1,4 +1,5 @@
 import type { StreamEvent } from "../contract/guest";
+import type { Save } from "../contract/library";
 import type { PageApi, PageContext } from "../kit/page-context";
 import type { MediaLoader } from "../story/embedded-media";
 import type { StoryRequest } from "../story/site-story";
@@ -58,8 +59,8 @@ export interface GuestPage {
   /** The book of the last request that named one. */
   playBookId?: string;
   playPreview?: boolean;
-  /** What stops the turns that are being written, by task id. */
-  playTasks?: Map<string, AbortController>;
+  /** The saves for which turns are being written, by task id. */
+  playTasks?: Map<string, Save>;
 }
 
 /**

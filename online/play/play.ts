@@ -6,6 +6,7 @@ import type { SiteWorldAnswer } from "../../contract/online";
 import type { MessagesAnswer, PlayConfig } from "../../contract/play";
 import { speechUnits } from "../../contract/speech";
 import { appView, configView, findMessage } from "../../service/replica-play-data";
+import { stopTask } from "../../service/replica-play-jobs";
 import { localAction } from "../../service/replica-play-saves";
 import { siteConfig } from "../../story/site-story";
 import {
@@ -305,9 +306,9 @@ function notePlay(site: Records, user: User, { holding, bookId }: Place, message
 const costView = (cost: ReplyCost | undefined) => cost && { ...cost, points_cost: cost.total_cost };
 
 /** The request names nothing but its task. */
-function stopReply({ site, user }: UserCall<Records>, { task_id }: Fields): void {
+async function stopReply({ site, user }: UserCall<Records>, { task_id }: Fields): Promise<void> {
   for (const kind of ["shelf", "works"] as const)
-    for (const { playTasks } of libraryOf(site, user, kind).sessions.values()) playTasks?.get(textOf(task_id))?.abort();
+    for (const session of libraryOf(site, user, kind).sessions.values()) await stopTask(session, task_id);
 }
 
 async function readMessages(call: UserCall<Records>, fields: Fields): Promise<unknown> {

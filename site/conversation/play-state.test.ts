@@ -281,6 +281,31 @@ test("stopping works without the service, and drops what comes late", async () =
   finish();
 });
 
+test("a reply that is stopped before the service has answered isn't played, and its words can be sent with others", async () => {
+  let finish = () => {};
+  const isAsked = new Promise<void>(asked =>
+    site.models.reply(async () => {
+      asked();
+      await new Promise<void>(done => (finish = done));
+      return "灯亮了。";
+    }),
+  );
+  const play = await visit();
+  const answer = site.hold("POST /apps/chat-messages");
+  const sent = say(play, "点灯");
+  await isAsked;
+  stopPlayReply(play);
+  await sent;
+  finish();
+  answer();
+  site.models.reply("灯停了。门开了。");
+  await say(play, `${play.state.draft}，下船`);
+  await meetOthers(play);
+  expect(shown(play).slice(-2)).toEqual(["点灯，下船", "灯停了。门开了。"]);
+  expect(shown(play)).not.toContain("点灯");
+  expect(play.state).toMatchObject({ alert: "", draft: "" });
+});
+
 test("another conversation knows nothing of the reply that was being written", async () => {
   const play = await visit();
   const { openId: first } = play.state;

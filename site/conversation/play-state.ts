@@ -85,8 +85,10 @@ export const playing: Manner = {
 
 export interface PlayTask {
   controller: AbortController;
-  /** By which the service knows it, once it has begun. */
+  /** By which the service knows it, once it has been asked. */
   id?: string;
+  /** Settles when the service has stopped too, or can't be told. */
+  stopped?: Promise<unknown>;
 }
 
 export interface PlayState {
@@ -370,8 +372,8 @@ export function endIntro(play: Play): void {
 }
 
 /** Whether or not the service hears of it, the page has stopped. */
-export function tellOfStop({ id }: PlayTask): void {
-  if (id) void siteApi.post("/apps/chat-stop", { task_id: id }).catch(() => {});
+export function tellOfStop(task: PlayTask): void {
+  if (task.id) task.stopped = siteApi.post("/apps/chat-stop", { task_id: task.id }).catch(() => {});
 }
 
 /** Gives up the reply that is being written. What still arrives of it is dropped. */

@@ -89,6 +89,8 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   if (end && holds()) showTurn(play, pending, end);
   // The service finishes a reply also when nobody listens any more.
   if (isLost) await whileRunning(requestId, () => play.task === task);
+  // Until it has stopped, the turn may still be stored.
+  await task.stopped;
   const isStored = !!end || (holds() && (await wasStored(play, requestId)));
   play.sending.delete(openId);
   if (isStored) {
@@ -233,11 +235,12 @@ async function requestReply(
   request: Partial<ChatTurnRequest> & { request_id: string },
   onPiece: (piece: string) => void,
 ): Promise<Reply> {
+  task.id = request.request_id;
   const reply: Reply = { failure: "" };
   const take = ({ event, data }: ChatEvent): void => {
     if (play.task !== task) return;
-    if (event === "start") task.id = data.task_id;
-    else if (event === "text") onPiece(data.delta);
+    if (event === "start") return;
+    if (event === "text") onPiece(data.delta);
     else if (event === "error") reply.failure = data.msg;
     else if (data.finish_reason === "error") reply.failure = data.err_msg || reply.failure || "生成失败，请重试";
     else reply.end = data;
