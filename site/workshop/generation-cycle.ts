@@ -1,12 +1,13 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { unixNow } from "../../contract/unix-time";
 import type { Chapter, CreativeWork, GenerationAction, GenerationJob, Quote } from "../../contract/works";
 import { ask } from "../controls/ask";
-import { change } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { siteApi, tellSpent } from "../requests/site-api";
 import { generationPayload } from "../works/creative-work";
+import { rowKey } from "../works/same-row";
 import { updateRow, workRows } from "../works/work-rows";
 import { type CreativeEditor, editWork, fetchWork, runExclusive, saveIpWork, takeResult } from "./creative-editor";
 import { isUnderWay } from "./desk-rows";
@@ -29,6 +30,8 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
   const { t } = useLanguage();
   const [quote, setQuote] = useState<PendingQuote | null>(null);
   const [shownJob, showJob] = useState("");
+  const madeFrom = useSavedChapters(editor, work);
+  const resultsOf = (job: GenerationJob, work: CreativeWork) => resultsInPlace(work, job, madeFrom(job));
   const jobs = useLoaded(
     async (before: GenerationJob[] | undefined) => {
       const items = await siteApi.list<GenerationJob>("/ip/generation/jobs", { work_id: work.id });
@@ -54,6 +57,7 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
     quote: quote?.work_id === work.id ? quote : null,
     jobs: jobs.value ?? [],
     result: jobs.value?.find(job => job.id === shownJob),
+    resultsOf,
     showResult: (job: GenerationJob | null) => showJob(job?.id ?? ""),
     dropQuote: () => setQuote(null),
 
@@ -102,12 +106,12 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
 
     /** Takes one generated chapter into the work as it is now, whatever has been written since it was ordered. */
     async applyFragment(job: GenerationJob, index: number): Promise<void> {
-      const chapter = resultsInPlace(editor.state.work ?? work, job)[index];
+      const chapter = resultsOf(job, editor.state.work ?? work)[index];
       if (!chapter || !(await ask(t("ip.generation.replace_fragment_notice"), t("ip.action.apply")))) return;
       const { work: now } = editor.state;
       if (now?.id !== job.work_id) return;
       // It may have been moved while the question stood there.
-      const place = resultsInPlace(now, job).indexOf(chapter);
+      const place = resultsOf(job, now).indexOf(chapter);
       // Only its text is new. The chapter may have been given another title meanwhile.
       take(
         place < workRows(now).length
@@ -132,14 +136,34 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
   }
 }
 
-/** Generated chapters where their own stand now: these may have been moved since. One without a name of its own keeps its place. */
-export function resultsInPlace(work: CreativeWork, { result }: GenerationJob): (Chapter | null)[] {
+/** Gives the chapters from which a job's result was made, where that version could be seen here. */
+function useSavedChapters(editor: CreativeEditor, work: CreativeWork) {
+  const unsaved = usePart(editor, state => state.unsaved);
+  const [versions] = useState(() => new Map<string, Chapter[]>());
+  useEffect(() => {
+    if (!unsaved) versions.set(`${work.id} ${work.version}`, workRows(work) as Chapter[]);
+  }, [versions, work, unsaved]);
+  return ({ work_id, version }: GenerationJob) => versions.get(`${work_id} ${version}`);
+}
+
+/**
+ * Generated chapters where their own stand now: these may have been moved since. One whose own was deleted comes after all
+ * others. Where nobody knows what it was made from, its title tells, or else its place.
+ */
+export function resultsInPlace(
+  work: CreativeWork,
+  { result }: GenerationJob,
+  madeFrom?: Chapter[],
+): (Chapter | null)[] {
   const rows = workRows(work) as Chapter[];
   const placed: (Chapter | null)[] = [];
   for (const [index, chapter] of (result?.content.chapters ?? []).entries()) {
     if (!chapter) continue;
-    const namesakes = [...rows.keys()].filter(place => chapter.title && rows[place]?.title === chapter.title);
-    placed[namesakes.length === 1 ? (namesakes[0] as number) : index] = chapter;
+    const own = madeFrom?.[index];
+    const isOwn = (row: Chapter) =>
+      own ? rowKey(row) === rowKey(own) : chapter.title !== "" && row.title === chapter.title;
+    const [place = -1, ...others] = rows.flatMap((row, place) => (isOwn(row) ? [place] : []));
+    placed[place >= 0 && !others.length ? place : own ? Math.max(rows.length, placed.length) : index] = chapter;
   }
   return Array.from(placed, chapter => chapter ?? null);
 }

@@ -9,7 +9,7 @@ import { WorkContent } from "../works/work-content";
 import { OutlineProposal } from "../works/work-pieces";
 import { workRows } from "../works/work-rows";
 import { AiPlan } from "./desk-assistant";
-import { type GenerationCycle, type PendingQuote, resultsInPlace } from "./generation-cycle";
+import type { GenerationCycle, PendingQuote } from "./generation-cycle";
 
 interface QuoteParts {
   quote: PendingQuote;
@@ -48,7 +48,7 @@ export function QuoteDialog({ quote, busy, onStart, onClose, children }: QuotePa
 interface ResultParts {
   job: GenerationJob;
   work: CreativeWork;
-  cycle: Pick<GenerationCycle, "applyJobResult" | "applyFragment" | "adoptOutline">;
+  cycle: Pick<GenerationCycle, "resultsOf" | "applyJobResult" | "applyFragment" | "adoptOutline">;
   unsaved: boolean;
   busy: boolean;
   onClose(): void;
@@ -60,7 +60,7 @@ interface ResultParts {
 export function JobResultDialog({ job, work, cycle, unsaved, busy, onClose, children }: ResultParts) {
   const { t } = useLanguage();
   const { production } = job.result?.content ?? {};
-  const chapters = resultsInPlace(work, job);
+  const chapters = cycle.resultsOf(job, work);
   const isFitting = !unsaved && Number(job.version) === Number(work.version);
   const isOutline = job.action === "outline";
   return (
