@@ -578,6 +578,10 @@ test("paragraphs from a word processor stay paragraphs for readers, and verses s
   await expect.poll(() => textOf(page)).toHaveLength(6 * 1000 - 2);
   await page.getByRole("button", { name: "撤销" }).click();
   await expect.poll(() => textOf(page)).toBe("");
+
+  await page.getByLabel("章节目标").focus();
+  await page.keyboard.press("Control+v");
+  await page.getByText("这里最多 3000 字，粘贴内容超出的部分没有放进来。").waitFor();
 });
 
 test("what was played becomes a novel that says where it comes from", async () => {

@@ -45,7 +45,7 @@ const confirmText = () => translateUi(pageLanguage(), "frame.confirm");
 const cancelText = () => translateUi(pageLanguage(), "ip.action.cancel");
 
 /** A page that speaks Chinese only says so, whatever the frame around it speaks. */
-const pageLanguage = (): string => document.getElementById("l-main")?.lang || document.documentElement.lang;
+export const pageLanguage = (): string => document.getElementById("l-main")?.lang || document.documentElement.lang;
 
 function isConfirmed(dialog: HTMLDialogElement): Promise<boolean> {
   dialog.addEventListener("keydown", event => {

@@ -6,6 +6,7 @@ import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
 import { pressOnce } from "../../kit/press-once";
+import { sayWhatWasCut } from "../controls/cut-paste";
 import { keepFocus } from "../controls/keep-focus";
 import { OfReader, WhenReady } from "../controls/reader";
 import { askOverDialogs } from "../controls/unsaved";
@@ -27,6 +28,7 @@ void arrival.then(draw);
 askOverDialogs();
 keepFocus();
 pressOnce();
+sayWhatWasCut();
 
 /** The studio waits until its author is known. A story doesn't: here there is only the one reader. */
 function Studio() {

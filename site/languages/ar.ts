@@ -229,6 +229,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "إيقاف السماء",
     "frame.play_stars": "سماء متحركة",
     "frame.confirm": "موافق",
+    "field.full": "يتسع هذا الحقل لعدد {most} من الأحرف. لم يُضف ما زاد من النص الملصق.",
   },
   titlePage: {
     author: "المؤلف",

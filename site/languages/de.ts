@@ -236,6 +236,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "Himmel anhalten",
     "frame.play_stars": "Himmel bewegen",
     "frame.confirm": "Bestätigen",
+    "field.full": "Dieses Feld fasst {most} Zeichen. Der Rest des eingefügten Textes wurde nicht übernommen.",
   },
   titlePage: {
     author: "Autor:",

@@ -228,6 +228,7 @@ export const texts = {
     "frame.pause_stars": "Pause the sky",
     "frame.play_stars": "Moving sky",
     "frame.confirm": "OK",
+    "field.full": "This field takes {most} characters. The rest of what you pasted was left out.",
   },
   titlePage: {
     author: "By",

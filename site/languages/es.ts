@@ -236,6 +236,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "Parar el cielo",
     "frame.play_stars": "Mover el cielo",
     "frame.confirm": "Confirmar",
+    "field.full": "Este campo admite {most} caracteres. El resto de lo pegado no se ha añadido.",
   },
   titlePage: {
     author: "Autor:",

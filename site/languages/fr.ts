@@ -237,6 +237,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "Figer le ciel",
     "frame.play_stars": "Animer le ciel",
     "frame.confirm": "Confirmer",
+    "field.full": "Ce champ accepte {most} caractères. Le reste du texte collé n’a pas été ajouté.",
   },
   titlePage: {
     author: "Auteur :",

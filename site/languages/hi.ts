@@ -228,6 +228,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "आकाश रोकें",
     "frame.play_stars": "चलता आकाश",
     "frame.confirm": "ठीक है",
+    "field.full": "इस फ़ील्ड में {most} अक्षर आते हैं। चिपकाए गए पाठ का बाकी हिस्सा नहीं जोड़ा गया।",
   },
   titlePage: {
     author: "लेखक",

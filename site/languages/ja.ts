@@ -233,6 +233,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "星空を止める",
     "frame.play_stars": "星空を動かす",
     "frame.confirm": "決定",
+    "field.full": "この欄は{most}文字までです。貼り付けた文章のうち、収まらない部分は入っていません。",
   },
   titlePage: {
     author: "作者",

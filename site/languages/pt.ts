@@ -236,6 +236,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "Parar o céu",
     "frame.play_stars": "Mover o céu",
     "frame.confirm": "Confirmar",
+    "field.full": "Este campo aceita {most} caracteres. O restante do texto colado não foi incluído.",
   },
   titlePage: {
     author: "Autor:",

@@ -232,6 +232,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "Остановить небо",
     "frame.play_stars": "Оживить небо",
     "frame.confirm": "Подтвердить",
+    "field.full": "В это поле помещается {most} знаков. Остальная часть вставленного текста не добавлена.",
   },
   titlePage: {
     author: "Автор:",

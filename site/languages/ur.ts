@@ -230,6 +230,7 @@ export const texts: LanguageTexts = {
     "frame.pause_stars": "آسمان روکیں",
     "frame.play_stars": "متحرک آسمان",
     "frame.confirm": "ٹھیک ہے",
+    "field.full": "اس خانے میں {most} حروف آتے ہیں۔ چسپاں کیے گئے متن کا باقی حصہ شامل نہیں ہوا۔",
   },
   titlePage: {
     author: "مصنف",

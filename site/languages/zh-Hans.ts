@@ -224,6 +224,7 @@ export const texts: Omit<LanguageTexts, "workshop"> = {
     "frame.pause_stars": "暂停星空",
     "frame.play_stars": "动态星空",
     "frame.confirm": "确定",
+    "field.full": "这里最多 {most} 字，粘贴内容超出的部分没有放进来。",
   },
   titlePage: {
     author: "作者",

@@ -1,4 +1,5 @@
 import { pressOnce } from "../../kit/press-once";
+import { sayWhatWasCut } from "../controls/cut-paste";
 import { keepFocus } from "../controls/keep-focus";
 import { askOverDialogs } from "../controls/unsaved";
 import { growFields } from "./grow-fields";
@@ -15,6 +16,7 @@ export function startUp(): void {
   askOverDialogs();
   keepFocus();
   pressOnce();
+  sayWhatWasCut();
   keepTranslatable(document.body);
 }
 
