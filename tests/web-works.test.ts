@@ -25,7 +25,7 @@ test("a visitor finds a novel, reads on, and is in the same chapter the next day
   expect(await heading.evaluate(one => one.getBoundingClientRect().bottom)).toBeLessThan(120);
   await page.evaluate(() => scrollTo(0, 300));
   await page.goBack();
-  await page.getByRole("link", { name: "一甲子" }).waitFor();
+  await page.getByRole("link", { name: "一甲子" }).and(page.locator(":focus")).waitFor();
   expect(await page.getByRole("link", { name: "守灯人的假期" }).count()).toBe(0);
 
   const nextDay = await another();

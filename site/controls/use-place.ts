@@ -16,7 +16,7 @@ export function usePlace(place: Place, isComplete = true): void {
   const isAwaited = useRef(true);
   useLayoutEffect(() => {
     if (!isAwaited.current) return undefined;
-    isAwaited.current = !isComplete && place.top > 0;
+    isAwaited.current = !isComplete && (place.top > 0 || place.focus !== "");
     if (isComplete) {
       scrollTo({ top: place.top, behavior: "instant" });
       find(place.focus)?.focus({ preventScroll: true });

@@ -35,7 +35,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
   const { lang, t } = useLanguage();
   const shelf = useShelf(kind);
   const title = useRef<HTMLHeadingElement>(null);
-  const [input, setInput] = useState(shelf.query);
+  const [input, setInput] = useState(shelf.input);
   const [{ query, page }, setWanted] = useState({ query: shelf.query, page: shelf.page });
   const works = useLoaded(
     async (): Promise<Catalogue> => {
@@ -46,7 +46,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
     { part: page },
   );
   const { value, isLoading, failure } = works;
-  Object.assign(shelf, { query, page });
+  Object.assign(shelf, { input, query, page });
   usePlace(shelf, !!value);
 
   function search(words: string): void {
@@ -176,4 +176,4 @@ function useShelf(kind: WorkKind) {
   return shelf;
 }
 
-const createShelf = () => ({ ...createPlace(), query: "", page: 1 });
+const createShelf = () => ({ ...createPlace(), input: "", query: "", page: 1 });
