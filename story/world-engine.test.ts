@@ -213,6 +213,7 @@ test("a branch keeps what belongs to its turns", () => {
     widgetStates: { opening: 1, [`${first.id}:0`]: 2, [`${later.id}:0`]: 3 },
     responseDraft: { turnId: later.id, action: "等", text: "雾" },
     archived: true,
+    replicaDeleted: true,
     input: "等",
   } satisfies Partial<Save>);
   const branch = branchFrom(save, first.id, "雨夜之后");
@@ -229,6 +230,7 @@ test("a branch keeps what belongs to its turns", () => {
   expect(branch.id).not.toBe(save.id);
   expect(branch.widgetStates).not.toHaveProperty(`${later.id}:0`);
   expect(branch).not.toHaveProperty("responseDraft");
+  expect(branch).not.toHaveProperty("replicaDeleted");
   expect(branch.turns[1]).not.toBe(save.turns[1]);
   expect(save.turns).toHaveLength(3);
   expect(() => branchFrom(save, "none", "一")).toThrow("找不到这段经历");

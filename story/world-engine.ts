@@ -191,6 +191,8 @@ export function branchFrom(save: Save, turnId: string, name: string): Save {
   branch.createdAt = branch.updatedAt = stamp();
   branch.input = "";
   branch.archived = false;
+  // Whoever was writing its first action goes on there, though its source has been deleted meanwhile.
+  delete branch.replicaDeleted;
   forgetLater(branch);
   return branch;
 }
