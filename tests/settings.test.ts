@@ -171,6 +171,7 @@ test.each(failing)("a test that meets %s says so in one sentence", async (_fault
   await notice(sentence);
   expect(await app.page.locator(".notice", { hasText: sentence }).last().innerText()).toBe(sentence);
   expect(await app.page.innerText("[data-act=test]")).toBe("测试");
+  for (const tab of ["data", "models"]) await app.page.click(`#settings-tab-${tab}`);
   expect(await app.page.innerText(".s-page .failed")).toBe(sentence);
 });
 

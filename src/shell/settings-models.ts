@@ -5,8 +5,9 @@ import { asDanger, whileResting } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { choices, type Option, selectField } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
-import { type Acts, element, fill, html, type Markup } from "../../kit/markup";
+import { type Acts, fill, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { redraw } from "../../kit/world-redraw";
 import { editConnection } from "./settings-connection";
 import type { SettingsFrame } from "./settings-frame";
 
@@ -39,7 +40,7 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
     page,
     html`
       <p class="s-note">连接自己的云端 API 或本机模型服务。文本连接支持 Chat Completions、Claude Messages 和 Gemini。</p>
-      ${connections.map(connectionRow)}
+      ${connections.map(({ id }) => html`<div class="ui-line" data-connection="${id}"></div>`)}
       <div class="ui-actions">
         <button type="button" class="wr-btn ${!connections.length && "primary"}" data-act="add">
           ${icon("plus", 16)}<span>添加模型连接</span>
@@ -68,17 +69,33 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
       </section>
       <section class="s-rows">${selectField({ "data-setting": "generationLanguage" }, "生成语言", choices(spoken, generationLanguage))}</section>`,
   );
+  connections.forEach(drawConnection);
 }
 
-const connectionRow = ({ id, name, model, baseUrl }: ModelConnection): Markup => html`
-  <div class="ui-line">
-    <div><b translate="no">${name}</b><small translate="no">${model} · ${baseUrl}</small></div>
-    <div class="ui-actions" role="group" aria-label="${name}">
-      <button type="button" class="wr-btn text" data-act="test" data-id="${id}">测试</button>
-      <button type="button" class="wr-btn text" data-act="edit" data-id="${id}">编辑</button>
-      <button type="button" class="wr-btn text" data-act="remove" data-id="${id}">移除</button>
-    </div>
-  </div>`;
+/** How the last test of a connection went, or that it still goes on. One that was edited is another connection. */
+const trials = new WeakMap<ModelConnection, Trial>();
+interface Trial {
+  isRunning?: boolean;
+  label?: string;
+  failure?: string;
+}
+
+function drawConnection(connection: ModelConnection): void {
+  const { id, name, model, baseUrl } = connection;
+  const { isRunning, label = "测试", failure } = trials.get(connection) ?? {};
+  const row = document.querySelector(`[data-connection="${CSS.escape(id)}"]`);
+  if (!row) return;
+  redraw(
+    row,
+    html`
+      <div><b translate="no">${name}</b><small translate="no">${model} · ${baseUrl}</small>${failure && html`<small class="failed">${failure}</small>`}</div>
+      <div class="ui-actions" role="group" aria-label="${name}">
+        <button type="button" class="wr-btn text" data-act="test" data-id="${id}" ${isRunning && "disabled"}>${label}</button>
+        <button type="button" class="wr-btn text" data-act="edit" data-id="${id}">编辑</button>
+        <button type="button" class="wr-btn text" data-act="remove" data-id="${id}">移除</button>
+      </div>`,
+  );
+}
 
 export function modelActs(frame: SettingsFrame): Acts {
   const { ctx } = frame;
@@ -98,7 +115,10 @@ export function modelActs(frame: SettingsFrame): Acts {
   return {
     add: () => edit(),
     edit: id => edit(find(id)),
-    test: (id, button) => test(ctx, id, button as HTMLButtonElement),
+    test(id, button) {
+      const connection = find(id);
+      return connection && test(ctx, connection, button as HTMLButtonElement);
+    },
     remove(id) {
       const connection = find(id);
       if (!connection) return;
@@ -125,21 +145,25 @@ export const askForSign = (chat: Chat, connectionId: string): Promise<string> =>
     messages: [{ role: "user", content: "Reply with OK." }],
   });
 
-/** Why a test failed stays with its connection until the next one. */
-async function test({ api, toast }: PageContext, connectionId: string, button: HTMLButtonElement): Promise<void> {
-  const about = button.closest(".ui-line")?.firstElementChild;
-  about?.querySelector(".failed")?.remove();
-  button.textContent = "连接中…";
-  let result = "测试";
+async function test(
+  { api, db, toast }: PageContext,
+  connection: ModelConnection,
+  button: HTMLButtonElement,
+): Promise<void> {
+  const show = (trial: Trial) => {
+    trials.set(connection, trial);
+    if (db.settings.connections.includes(connection)) drawConnection(connection);
+  };
   try {
-    await whileResting(button, () => askForSign(api.chat, connectionId));
-    result = "测试成功";
+    await whileResting(button, () => {
+      show({ isRunning: true, label: "连接中…" });
+      return askForSign(api.chat, connection.id);
+    });
+    show({ label: "测试成功" });
     toast("模型已返回有效回复");
   } catch (error) {
-    about?.append(element(html`<small class="failed">${failureText(error)}</small>`));
+    show({ failure: failureText(error) });
     throw error;
-  } finally {
-    button.textContent = result;
   }
 }
 
