@@ -16,7 +16,7 @@ export interface SavesTab {
 }
 
 /** All saves of all worlds, then the novels made from them. */
-export function savesTab(ctx: PageContext, saves: Save[], { saveSearch, showsArchived }: SavesTab): Markup {
+export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {
   const { novelManuscripts } = ctx.db.settings;
   const manuscripts: Novel[] = Array.isArray(novelManuscripts) ? novelManuscripts : [];
   if (saves.length === 0)
@@ -32,7 +32,7 @@ export function savesTab(ctx: PageContext, saves: Save[], { saveSearch, showsArc
       <div class="wr-tools">
         ${saves.length > 1 && button("compare", "周目对照", "", "text")}
         <span class="wr-search">
-          <input type="search" name="saveSearch" aria-label="搜索存档" placeholder="存档名、作品名、身份或当前章节" value="${saveSearch}">
+          <input type="search" name="saveSearch" aria-label="搜索存档" placeholder="存档名、作品名、身份或当前章节" value="${search}">
           ${button("clear-save-search", "清空搜索", "", "text")}
         </span>
       </div>
@@ -41,7 +41,7 @@ export function savesTab(ctx: PageContext, saves: Save[], { saveSearch, showsArc
     <div class="wr-saves">${saves.filter(save => !save.archived).map(saveRow)}</div>
     ${
       archived.length > 0 &&
-      html`<details class="wr-archived-saves" ${showsArchived && "open"}><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(saveRow)}</div></details>`
+      html`<details class="wr-archived-saves"><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(saveRow)}</div></details>`
     }
     ${novels(manuscripts)}`;
 }
@@ -79,12 +79,12 @@ function novels(manuscripts: Novel[]): Markup {
     </section>`;
 }
 
-/** Hides the saves that don't match what is typed. */
-export function filterSaves(page: HTMLElement, search: string): void {
+/** Hides the saves that don't match what is typed, and unfolds those that do. */
+export function filterSaves(page: HTMLElement, { saveSearch, showsArchived }: SavesTab): void {
   if (!page.querySelector("[data-search]")) return;
-  const term = search.trim();
-  const found = showMatches(page, search);
-  (page.querySelector("[data-act=clear-save-search]") as HTMLElement).hidden = !search;
+  const term = saveSearch.trim();
+  const found = showMatches(page, saveSearch);
+  (page.querySelector("[data-act=clear-save-search]") as HTMLElement).hidden = !saveSearch;
   (page.querySelector(".wr-found") as HTMLElement).textContent = !term
     ? ""
     : found > 0
@@ -94,13 +94,7 @@ export function filterSaves(page: HTMLElement, search: string): void {
   const archive = page.querySelector<HTMLDetailsElement>(".wr-archived-saves");
   if (!archive) return;
   archive.hidden = !archive.querySelector("[data-search]:not([hidden])");
-  if (term) {
-    archive.dataset.before ??= archive.open ? "open" : "closed";
-    archive.open = true;
-  } else if (archive.dataset.before) {
-    archive.open = archive.dataset.before === "open";
-    delete archive.dataset.before;
-  }
+  archive.open = !!term || !!showsArchived;
 }
 
 const searchText = (save: Save): string =>

@@ -106,9 +106,9 @@ function drawSaves(ctx: PageContext, shelf: Shelf): void {
   const section = draw(
     ctx,
     "saves",
-    html`<div class="wr-shelf">${masthead("saves")}${savesTab(ctx, saves, shelf)}</div>`,
+    html`<div class="wr-shelf">${masthead("saves")}${savesTab(ctx, saves, shelf.saveSearch)}</div>`,
   );
-  filterSaves(section, shelf.saveSearch);
+  filterSaves(section, shelf);
 }
 
 function masthead(tab: "books" | "saves"): Markup {
@@ -152,7 +152,7 @@ function readField(ctx: PageContext, { target }: Event): void {
   const { name, value } = target as HTMLInputElement | HTMLSelectElement;
   if (name === "saveSearch") {
     shelf.saveSearch = value;
-    filterSaves(ctx.root, value);
+    filterSaves(ctx.root, shelf);
     return;
   }
   pageState(shelf).page = 0;
@@ -340,7 +340,7 @@ function pageActs(ctx: PageContext): Acts {
     "clear-save-search": () => {
       const search = ctx.root.querySelector("[name=saveSearch]") as HTMLInputElement;
       search.value = shelf.saveSearch = "";
-      filterSaves(ctx.root, "");
+      filterSaves(ctx.root, shelf);
       search.focus();
     },
     rename: withSave(save => renameSave(ctx, save, refresh)),
