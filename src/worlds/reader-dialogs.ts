@@ -2,7 +2,7 @@ import type { Save } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import type { SharedScene } from "../../contract/play";
 import { keepEntries } from "../../kit/dialogs";
-import { option, selectField, trimmedEntry } from "../../kit/form-fields";
+import { option, selectField, textField, trimmedEntry } from "../../kit/form-fields";
 import { askForScenes } from "../../kit/invitation";
 import { element, html } from "../../kit/markup";
 import type { PageContext, ReaderNav } from "../../kit/page-context";
@@ -165,7 +165,7 @@ export function replayTurn(place: ReaderPlace, turnId: string): void {
   const box = dialog(
     "改写并建立新分支",
     html`
-      ${field("name", "新分支名称", `${save.name} · 重演`)}
+      ${textField("name", "新分支名称", { value: `${save.name} · 重演`, isProposed: true, required: true })}
       ${isFree && field("action", "改写玩家行动", turn.action, true)}
       ${
         choices.length > 0 &&

@@ -2,7 +2,7 @@ import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } f
 import { type Fields, textOf } from "../../contract/loose-values";
 import type { WorkConfig } from "../../contract/site-config";
 import { keepEntries } from "../../kit/dialogs";
-import { choices, entry, type Option, selectField } from "../../kit/form-fields";
+import { choices, entry, type Option, selectField, textField } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../../kit/site-widget";
@@ -268,7 +268,7 @@ function startForm({ book, openings, mode }: Beginning, name: string, hasWidget:
         }
         ${field("identity", "你在故事中的身份", book.playerIdentity || "旅人")}
         ${(book.identityFields ?? []).map((row, index) => identityInput(row, `field-${index}`, config))}
-        ${field("name", "存档名称", name)}
+        ${textField("name", "存档名称", { value: name, isProposed: true, required: true })}
         ${opening()}
         ${
           hasWidget &&
