@@ -136,7 +136,9 @@ function display(next: Profile): void {
   document.title = `${name} · 澜庭助手`;
   offer(purpose, [{ id: "chat", label: "陪伴聊天" }, ...(hasOffice ? [{ id: "task", label: "派发任务" }] : [])]);
   if (wasTask && hasOffice) purpose.value = "task";
-  offer(post, [...(appointments.length > 1 ? [{ id: "", label: "选择本次岗位" }] : []), ...appointments]);
+  // Where one of several has gone, the last one doesn't get what was written for that.
+  const isChoice = appointments.length > 1 || (appointments.length > 0 && post.options.length > 1);
+  offer(post, [...(isChoice ? [{ id: "", label: "选择本次岗位" }] : []), ...appointments]);
   showLetters(history);
   showControls();
   if (startVoice && !call) void startCall();

@@ -314,6 +314,17 @@ test("the small window hands a task to the post, and shows it", async () => {
   await panel.getByRole("button", { name: "查看任务" }).click();
   await page.locator(".of-title", { hasText: "列出护脚的待办" }).waitFor();
   await finished();
+  // What is written for one post goes to no other one because that has gone meanwhile.
+  const offer = (...ids: string[]) =>
+    page.evaluate(profile => desktop.tellCompanion(profile), {
+      ...{ id: "wen", name: "闻舟", hasOffice: true },
+      appointments: ids.map(id => ({ id, label: id })),
+    });
+  await offer("海塘", "灯塔");
+  await panel.getByLabel("工作岗位").selectOption("海塘");
+  await offer("灯塔");
+  await expect.poll(() => panel.getByLabel("工作岗位").innerText()).not.toContain("海塘");
+  expect(await panel.getByRole("button", { name: "派发任务" }).isDisabled()).toBe(true);
   await panel.close();
 });
 
