@@ -329,8 +329,8 @@ export function taskActs(page: OfficePage): Acts {
 
 /** Shows how the task is worked on, and then what came of it, unless somebody is reading one of its steps. */
 export async function runInSight({ ctx, runs, ui, show, render }: OfficePage, task: OfficeTask): Promise<void> {
-  // What was opened while another run was looked into doesn't count as being read.
-  if (ui.taskTab !== "steps") ui.folds.clear();
+  // What was opened while its last run was looked into doesn't count as being read.
+  if (ui.taskTab !== "steps") ui.folds = new Set([...ui.folds].filter(fold => !fold.includes(task.id)));
   show({ page: "work", taskId: task.id, taskTab: "steps" });
   await runs.launchOfficeTask(ctx, task);
   const isWatched = ui.page === "work" && ui.taskId === task.id && ui.taskTab === "steps";

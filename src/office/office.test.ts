@@ -467,6 +467,12 @@ test("a step that was opened stands open after a look at another page, and the s
   };
   expect(await isOpen(tasks[1]?.id)).toBe(false);
   expect(await isOpen(tasks[0]?.id)).toBe(true);
+  // Another one's run closes nothing here.
+  await click("[data-act=task-tab][data-id=result]");
+  await click("[data-act=back]");
+  await enter("prompt", "写周报");
+  await click("[data-act=launch]");
+  expect(await isOpen(tasks[0]?.id)).toBe(true);
 });
 
 test("markup in a deliverable is shown as it was written", async () => {
