@@ -38,7 +38,7 @@ import {
   setDraft,
   showFound,
 } from "./play-state";
-import { awaitLeaving, keep, leave, openLine } from "./unsent-line";
+import { awaitLeaving, keep, leave, leaveBehind, openLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
@@ -190,7 +190,7 @@ export async function beginConversation(play: Play): Promise<void> {
   if (isLeaving) {
     // What is typed from now on belongs to the new one.
     leave(play.line);
-    play.line = openLine(place);
+    play.line = openLine(place, "", "", openId);
     change(play, { opening: { state: "loading" }, draft: "" });
   }
   try {
@@ -266,7 +266,8 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   // What was typed before any conversation was open, or brought by the page's address, has waited for this one.
   const isForThis = !state.openId || ["", id].includes(before.conversation);
   const draft = isForThis ? state.draft : "";
-  if (before.conversation !== id) leave(before);
+  if (!before.conversation) leaveBehind(before);
+  else if (before.conversation !== id) leave(before);
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));

@@ -5,7 +5,7 @@ import { withoutPlayed } from "../../contract/unsent-line";
 import { linesOf } from "../../service/replica-play-lines";
 import { playWindow } from "../../service/test-play";
 import { smallBook, smallSave } from "../../story/fixtures";
-import { beginVisit, meetOthers, openConversation } from "./conversations";
+import { beginConversation, beginVisit, meetOthers, openConversation } from "./conversations";
 import { comeBack, createPlay, joined, type Play, setDraft } from "./play-state";
 import { sendTurn } from "./play-turns";
 import { leave } from "./unsent-line";
@@ -100,6 +100,21 @@ test.each(["点灯", '"Hello"', "42", '["","","点灯"]'])("an earlier version h
   tabs.run(tab, () => void openConversation(tab.play, "a"));
   await wait(5000);
   expect(tab.play.state.draft).toBe(noted.startsWith("[") ? "点灯" : noted);
+});
+
+test("what is typed while a new conversation is being made is there again when the page ends before", async () => {
+  const { come, wait } = connect(() => 0.5);
+  const storage = new Map<string, string>();
+  const tab = come(storage);
+  await wait(5000);
+  tabs.run(tab, () => void beginConversation(tab.play));
+  await wait(1);
+  tabs.run(tab, () => setDraft(tab.play, "点灯"));
+  tabs.run(tab, tab.leave);
+  tab.isGone = true;
+  const next = come(storage);
+  await wait(5000);
+  expect(next.play.state.draft).toBe("点灯");
 });
 
 test("what was left is there at once, also after pages that ended before they could show it", async () => {

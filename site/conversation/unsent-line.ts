@@ -15,6 +15,8 @@ export interface OpenLine {
   readonly place: PlayPlace;
   /** Empty for none. */
   readonly conversation: string;
+  /** Where the words wait for the next page if this one ends before there is a conversation for them. */
+  readonly behind: string;
   /** Whose it is. Whoever signs out takes leave with it. */
   readonly token: string;
   /** What the service is to know. Each change makes another record. */
@@ -45,11 +47,12 @@ type Written = Pick<UnfinishedRequest, "over" | "isLeft"> & { line: UnsentLine }
 /** Typing rests. */
 const REST_MS = 400;
 
-export function openLine(place: PlayPlace, conversation = "", brought = ""): OpenLine {
+export function openLine(place: PlayPlace, conversation = "", brought = "", behind = conversation): OpenLine {
   const name = crypto.randomUUID();
   const line: OpenLine = {
     place,
     conversation,
+    behind,
     token: readSiteToken(),
     written: { line: { name, at: 0, words: "", sent: [] } },
     isAsking: true,
@@ -69,18 +72,24 @@ export function openLine(place: PlayPlace, conversation = "", brought = ""): Ope
 }
 
 /** Under which the browser has what the service doesn't know yet, and that a page has a line at all. */
-const markOf = ({ place, conversation, written }: OpenLine): string =>
-  `${lineKey(place, conversation)}_${written.line.name}`;
+const markOf = ({ place, behind, written }: OpenLine): string => `${lineKey(place, behind)}_${written.line.name}`;
 
 /** Keeps the words once typing rests. */
 export function write(line: OpenLine, words: string, sent = line.written.line.sent): void {
-  if (!line.conversation) return;
+  if (!line.behind) return;
   const { written } = line;
   const at = written.line.at + 1;
   line.written = { over: written.over, line: { ...written.line, at, words, sent } };
   keepMark(markOf(line), line.written);
   line.held ??= holdName(markOf(line));
-  line.telling.ask();
+  if (line.conversation) line.telling.ask();
+}
+
+/** Leaves a line whose words have found their conversation. */
+export function leaveBehind(line: OpenLine): void {
+  // First, or whoever waits for the name would find them.
+  if (line.behind) dropMark(markOf(line));
+  letGo(line);
 }
 
 /** Gives what others have left. From then on it is to stand on this line. */
@@ -93,11 +102,16 @@ export function takeFound(line: OpenLine): UnsentLine[] {
 
 /** The conversation or the whole page is left. */
 export function leave(line: OpenLine): void {
-  if (!line.conversation) return;
-  line.written = { ...line.written, isLeft: true };
-  // A page that ends can't wait for the answer to what it has told before, nor for the browser's marks.
-  if (line.keeping || line.isAsking) void tell(line, line.written).catch(() => {});
-  void keep(line);
+  if (line.conversation) {
+    line.written = { ...line.written, isLeft: true };
+    // A page that ends can't wait for the answer to what it has told before, nor for the browser's marks.
+    if (line.keeping || line.isAsking) void tell(line, line.written).catch(() => {});
+    void keep(line);
+  }
+  letGo(line);
+}
+
+function letGo(line: OpenLine): void {
   void line.held?.then(free => free?.());
   delete line.held;
 }
