@@ -46,8 +46,8 @@ export interface WorkEditor extends Store<EditorState> {
   saving?: Promise<boolean>;
   /** The author's own model, which then helps instead of the chosen one. */
   ownModel?: ApiConfiguration;
-  /** How high the packs of the world book were drawn last, by their names, so that their author finds the place again. */
-  readonly packHeights: Map<string, number>;
+  /** How high the entries of the world book were drawn last, by their keys, so that their author finds the place again. */
+  readonly entryHeights: Map<string, number>;
 }
 
 export interface EditorState {
@@ -157,7 +157,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
     userId,
     draftKey: newDraftKey(userId, app.id),
     exchange: Promise.resolve(),
-    packHeights: new Map(),
+    entryHeights: new Map(),
     listeners: new Set(),
     state: {
       ...saved,

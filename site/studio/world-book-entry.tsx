@@ -10,69 +10,44 @@ import { type LoreStyle, loreCategory, loreKeywords } from "./lore";
 import { declaredFolders } from "./lore-folders";
 import { setConfigField } from "./work-editor";
 
-/** An entry, and its place in the world book. */
-export interface PlacedEntry {
+interface EntryParts {
   entry: WorldBookRow;
+  /** Its place in the world book. */
   index: number;
-}
-
-interface PackParts {
-  entries: PlacedEntry[];
   /** The names of all folders, one on each line. */
   folders: string;
-  /** The author is at one of them, which may be out of view. */
-  isWritten: boolean;
 }
 
 /** About as high is an entry that has never been drawn. */
 const ENTRY_HEIGHT = 340;
 
-/** A few entries of the world book that are drawn together, when they come into view: there may be thousands. */
-export const EntryPack = memo(function EntryPack({ entries, folders, isWritten }: PackParts) {
+/** An entry is drawn when it comes into view, or its author is at it: there may be thousands. */
+export const EntryPlace = memo(function EntryPlace({ isWritten, ...parts }: EntryParts & { isWritten: boolean }) {
   const place = useRef<HTMLDivElement>(null);
   const [isSeen, setSeen] = useState(false);
-  const { packHeights } = useEditor();
-  const name = `${entries[0]?.index}+${entries.length}`;
+  const { entryHeights } = useEditor();
+  const row = rowKey(parts.entry);
   useEffect(() => {
-    const pack = place.current;
+    const entry = place.current;
     const look = (event: Event) => {
       if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setSeen(true);
     };
-    pack?.addEventListener("contentvisibilityautostatechange", look);
-    return () => pack?.removeEventListener("contentvisibilityautostatechange", look);
+    entry?.addEventListener("contentvisibilityautostatechange", look);
+    return () => entry?.removeEventListener("contentvisibilityautostatechange", look);
   }, []);
   return (
     <div
       ref={place}
-      className="st-pack"
-      data-pack={name}
-      style={{ "--height": `${packHeights.get(name) ?? entries.length * ENTRY_HEIGHT}px` } as CSSProperties}
+      className="st-place"
+      data-row={row}
+      style={{ "--height": `${entryHeights.get(row) ?? ENTRY_HEIGHT}px` } as CSSProperties}
     >
-      {(isSeen || isWritten) &&
-        entries.map(({ entry, index }) => (
-          <WorldBookEntryCard key={rowKey(entry)} entry={entry} index={index} folders={folders} />
-        ))}
+      {(isSeen || isWritten) && <WorldBookEntryCard {...parts} />}
     </div>
   );
-}, isSamePack);
+});
 
-/** The list is made anew with every letter; the entries in it are the same records. */
-function isSamePack(a: PackParts, b: PackParts): boolean {
-  const isSame = ({ entry, index }: PlacedEntry, at: number) =>
-    entry === b.entries[at]?.entry && index === b.entries[at].index;
-  return (
-    a.folders === b.folders &&
-    a.isWritten === b.isWritten &&
-    a.entries.length === b.entries.length &&
-    a.entries.every(isSame)
-  );
-}
-
-const WorldBookEntryCard = memo(function WorldBookEntryCard({
-  entry,
-  index,
-  folders,
-}: PlacedEntry & Pick<PackParts, "folders">) {
+function WorldBookEntryCard({ entry, index, folders }: EntryParts) {
   const editor = useEditor();
   const set = (fields: WorldBookRow) => changeRow(editor, "world_book", entry, fields);
   /** A folder stays when its last entry goes. */
@@ -157,7 +132,7 @@ const WorldBookEntryCard = memo(function WorldBookEntryCard({
       </div>
     </section>
   );
-});
+}
 
 function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords: string): void }) {
   const [pending, setPending] = useState("");

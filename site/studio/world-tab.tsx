@@ -18,11 +18,9 @@ import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
 import { type EditorState, setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { importJson, settingsIn } from "./work-files";
-import { CallPicks, EntryPack, type PlacedEntry, PlacePick } from "./world-book-entry";
+import { CallPicks, EntryPlace, PlacePick } from "./world-book-entry";
 
 const MOST_ENTRIES = 2000;
-/** Entries that are drawn together. */
-const PACK = 10;
 const TOO_MANY = "世界书最多可以保存 2,000 条。";
 
 /** What the world knows of itself: entries that the model is told when their words occur. */
@@ -41,9 +39,9 @@ export function WorldTab() {
 
   const shelf = useRef<HTMLFieldSetElement>(null);
   useLayoutEffect(() => {
-    const packs = shelf.current?.children as HTMLCollectionOf<HTMLElement>;
+    const places = shelf.current?.children as HTMLCollectionOf<HTMLElement>;
     return () => {
-      for (const { dataset, offsetHeight } of packs) editor.packHeights.set(dataset.pack ?? "", offsetHeight);
+      for (const { dataset, offsetHeight } of places) editor.entryHeights.set(dataset.row ?? "", offsetHeight);
     };
   }, [editor]);
 
@@ -83,14 +81,11 @@ export function WorldTab() {
     setConfig(editor, { world_categories: declaredFolders(editor.state.config), world_book: [] });
   }
 
-  const packs: PlacedEntry[][] = [];
-  for (const [index, entry] of book.entries()) {
-    if (!written.includes(rowKey(entry)) && !loreMatches(entry, activeLore, query)) continue;
-    const last = packs.at(-1);
-    const placed = { entry, index };
-    if (last && last.length < PACK) last.push(placed);
-    else packs.push([placed]);
-  }
+  const places = book.flatMap((entry, index) => {
+    const isWritten = written.includes(rowKey(entry));
+    if (!isWritten && !loreMatches(entry, activeLore, query)) return [];
+    return <EntryPlace key={rowKey(entry)} entry={entry} index={index} folders={folders} isWritten={isWritten} />;
+  });
   return (
     <>
       <AiAssistCard />
@@ -143,24 +138,15 @@ export function WorldTab() {
         <fieldset
           ref={shelf}
           aria-label="世界书条目"
-          onFocus={event => {
-            const card = event.target.closest(".st-entry");
-            const entry = book[Number(card?.querySelector(".st-no")?.textContent.slice("No.".length)) - 1];
-            if (entry && !written.includes(rowKey(entry))) setWritten([...written, rowKey(entry)]);
+          onFocus={({ target }) => {
+            const { row } = target.closest<HTMLElement>(".st-place")?.dataset ?? {};
+            if (row && !written.includes(row)) setWritten([...written, row]);
           }}
         >
-          {packs.map((entries, at) => (
-            <EntryPack
-              // biome-ignore lint/suspicious/noArrayIndexKey: what is sought changes their entries, and those stay
-              key={at}
-              entries={entries}
-              folders={folders}
-              isWritten={entries.some(({ entry }) => written.includes(rowKey(entry)))}
-            />
-          ))}
+          {places}
         </fieldset>
         {book.length === 0 && <p className="empty">尚无世界书条目，点击「＋ 新增」创建</p>}
-        {book.length > 0 && packs.length === 0 && <p className="empty">没有符合筛选条件的条目</p>}
+        {book.length > 0 && places.length === 0 && <p className="empty">没有符合筛选条件的条目</p>}
         {book.length > 0 && (
           <div className="st-row st-end">
             <TextButton onClick={() => void removeAll()}>删除全部</TextButton>

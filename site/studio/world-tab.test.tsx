@@ -1,0 +1,26 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { createScreen } from "../controls/rendering";
+import { EditorContext } from "./editor-context";
+import { editorWith } from "./test-editor";
+import { setConfig } from "./work-editor";
+import { WorldTab } from "./world-tab";
+
+vi.mock("./assist-card", () => ({ AiAssistCard: () => null }));
+
+test("who writes in an entry of a long world book stays in it when another window removes the first", async () => {
+  const editor = editorWith({
+    completion_params: {},
+    world_book: Array.from({ length: 10 }, (_, at) => ({ name: `岛${at}` })),
+  });
+  const screen = createScreen();
+  await screen.draw(
+    <EditorContext value={editor}>
+      <WorldTab />
+    </EditorContext>,
+  );
+  await screen.press("＋ 新增");
+  document.querySelector<HTMLElement>(".st-entry [aria-label=条目名]")?.focus();
+  await screen.after(() => setConfig(editor, { world_book: structuredClone(editor.state.config.world_book.slice(1)) }));
+  expect((document.activeElement as HTMLInputElement).value).toBe("条目 11");
+});
