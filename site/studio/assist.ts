@@ -111,7 +111,7 @@ export const storyContext = ({ app, config }: EditorState) => ({
 export interface TalkTurn {
   role: "user" | "assistant";
   content: string;
-  /** What stood in the field when its author said this. */
+  /** What stood in the field when its author said this, or what was answered. */
   stood?: unknown;
   /** What the model has proposed along with its answer. */
   update?: AssistChatAnswer["update"];
@@ -142,6 +142,10 @@ export const talk = (
   };
   return askAssist(editor, () => siteApi.post<AssistChatAnswer>("/studio/ai-chat", request, signal), signal);
 };
+
+/** Asks before a proposal takes the place of a text that its model hasn't read. */
+export const mayReplace = async (label: string, text: unknown, read: unknown[]): Promise<boolean> =>
+  read.some(one => isSameTree(one, text)) || ask(`「${label}」后来有了改动，AI 还没有读到。仍用这份方案填入？`, "填入");
 
 /** Writes what the model has proposed for a field. The sentence says why there was nothing to write. */
 export function applyFieldSuggestion(editor: WorkEditor, field: TalkField, update: Record<string, unknown>): string {

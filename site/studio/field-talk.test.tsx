@@ -1,5 +1,4 @@
 // @vitest-environment happy-dom
-import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
 import { ask } from "../controls/ask";
 import { createScreen } from "../controls/rendering";
@@ -33,15 +32,42 @@ test("a proposal goes over what another window has written since only when its a
   expect(editor.state.config.pre_text).toBe("模型写的。");
 });
 
-test("whoever closes it after a failure finds their words again", async () => {
-  vi.mocked(talk).mockResolvedValue(undefined);
+test("a proposal that is older than the last question knows no more than when it was made", async () => {
+  vi.mocked(ask).mockClear().mockResolvedValue(false);
+  vi.mocked(talk).mockResolvedValueOnce({ reply: "写好了。", update: { pre_text: "模型写的。" } });
+  vi.mocked(talk).mockResolvedValueOnce(undefined);
+  const editor = editorWith({ pre_text: "旧。" });
+  const screen = createScreen();
+  await screen.draw(
+    <EditorContext value={editor}>
+      <FieldTalk field="pre_text" />
+    </EditorContext>,
+  );
+  await screen.after(() => setWish(editor, "pre_text", "短一点"));
+  await screen.press("发送");
+  await screen.after(() => setConfigField(editor, "pre_text", "别的窗口写的。"));
+  await screen.after(() => setWish(editor, "pre_text", "再短一点"));
+  await screen.press("发送");
+  await screen.press("🪄 填入该字段");
+  expect([editor.state.config.pre_text, vi.mocked(ask).mock.calls.length]).toEqual(["别的窗口写的。", 1]);
+});
+
+test("what got no answer can be sent again, unless its author has begun something else", async () => {
   const editor = editorWith();
   const screen = createScreen();
-  const draw = (talk: ReactNode) => screen.draw(<EditorContext value={editor}>{talk}</EditorContext>);
-  await draw(<FieldTalk field="pre_text" />);
-  await screen.after(() => setWish(editor, "pre_text", "像潮水一样慢"));
-  await screen.press("发送");
-  expect(editor.state.wishes.pre_text).toBe("");
-  await draw(null);
-  expect(editor.state.wishes.pre_text).toBe("像潮水一样慢");
+  await screen.draw(
+    <EditorContext value={editor}>
+      <FieldTalk field="pre_text" />
+    </EditorContext>,
+  );
+  const cases: [said: string, meanwhile: string, left: string][] = [
+    ["像潮水一样慢", "", "像潮水一样慢"],
+    ["像潮水一样慢", "像雾一样轻", "像雾一样轻"],
+  ];
+  for (const [said, meanwhile, left] of cases) {
+    vi.mocked(talk).mockImplementationOnce(async () => void setWish(editor, "pre_text", meanwhile));
+    await screen.after(() => setWish(editor, "pre_text", said));
+    await screen.press("发送");
+    expect(editor.state.wishes.pre_text).toBe(left);
+  }
 });

@@ -1,16 +1,14 @@
 import { useEffect, useRef, useState } from "react";
-import { isSameTree } from "../../contract/clone-tree";
 import { withoutEmphasis } from "../../kit/reply-text";
-import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Button } from "../controls/pieces";
-import { applyFieldSuggestion, storyContext, type TalkField, type TalkTurn, talk } from "./assist";
+import { applyFieldSuggestion, mayReplace, storyContext, type TalkField, type TalkTurn, talk } from "./assist";
 import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { appFieldLabels } from "./studio-choices";
 import { TalkInput } from "./talk-input";
 import { TalkThread } from "./talk-thread";
-import { changeAssist, setWish } from "./work-editor";
+import { changeAssist, giveBackWish, setWish } from "./work-editor";
 
 /** A conversation about one field, which ends with a proposal that the author can take. */
 export function FieldTalk({ field }: { field: TalkField }) {
@@ -22,43 +20,34 @@ export function FieldTalk({ field }: { field: TalkField }) {
     setWish(editor, field, text);
   };
   const [history, setHistory] = useState<TalkTurn[]>([]);
-  const [suggestion, setSuggestion] = useState<Record<string, unknown> | null>(null);
+  const [suggestion, setSuggestion] = useState<TalkTurn | null>(null);
   const label = appFieldLabels[field];
   const asking = useRef<AbortController>(null);
-  const unanswered = useRef("");
-  useEffect(
-    () => () => {
-      asking.current?.abort();
-      // Whoever closes it before an answer, or after a failure, finds their words again.
-      if (unanswered.current && !editor.state.wishes[field]) setWish(editor, field, unanswered.current);
-    },
-    [editor, field],
-  );
+  // Whoever closes it wants no answer.
+  useEffect(() => () => asking.current?.abort(), []);
 
   async function sendFieldAssistMessage(): Promise<void> {
-    const asked: TalkTurn[] = [
-      ...history,
-      { role: "user", content: text.trim(), stood: storyContext(editor.state)[field] },
-    ];
-    // A brief is still there.
-    unanswered.current = editor.state.wishes[field] ?? "";
+    const { wishes, assist } = editor.state;
+    const stood = storyContext(editor.state)[field];
+    const asked: TalkTurn[] = [...history, { role: "user", content: text.trim(), stood }];
     setText("");
     setHistory(asked);
     const { signal } = (asking.current = new AbortController());
     const answer = await talk(editor, field, asked, signal);
-    if (!answer) return;
-    unanswered.current = "";
+    if (!answer) {
+      changeAssist(editor, { brief: assist.brief });
+      giveBackWish(editor, field, wishes[field] ?? "");
+      return;
+    }
     const update = Object.keys(answer.update).length > 0 ? answer.update : undefined;
-    setHistory([...asked, { role: "assistant", content: answer.reply || "（方案已就绪）", update }]);
-    setSuggestion(update ?? null);
+    const said: TalkTurn = { role: "assistant", content: answer.reply || "（方案已就绪）", update, stood };
+    setHistory([...asked, said]);
+    setSuggestion(update ? said : null);
   }
 
-  async function apply(): Promise<void> {
-    const { stood } = history.findLast(({ role }) => role === "user") ?? {};
-    // The dialog lies over the field, so another window has written there.
-    const isNews = !isSameTree(stood, storyContext(editor.state)[field]);
-    if (isNews && !(await ask(`「${label}」在别的窗口有了改动，AI 还没有读到。仍用这份方案填入？`, "填入"))) return;
-    const error = applyFieldSuggestion(editor, field, suggestion ?? {});
+  async function apply({ update = {}, stood }: TalkTurn): Promise<void> {
+    if (!(await mayReplace(label, storyContext(editor.state)[field], [stood]))) return;
+    const error = applyFieldSuggestion(editor, field, update);
     changeAssist(editor, { error, notice: error ? "" : `✓ ${label} 已填入（可继续沟通调整）` });
     if (!error) setSuggestion(null);
   }
@@ -89,7 +78,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
       </div>
       {suggestion && (
         <div className="st-offer">
-          <Button className="primary" onClick={() => void apply()}>
+          <Button className="primary" onClick={() => void apply(suggestion)}>
             🪄 填入该字段
           </Button>
           <p className="l-muted">AI 已给出方案，点「填入该字段」写入「{label}」，可继续对话再改</p>

@@ -1,9 +1,12 @@
 import { expect, test, vi } from "vitest";
 import type { AssistChatAnswer, AssistChatRequest } from "../../contract/studio";
+import { ask as askAuthor } from "../controls/ask";
 import { applyFormCode, sendFormAssistMessage } from "./form-assist";
 import { preChatDocumentFromFields } from "./form-document";
 import { editorWith } from "./test-editor";
 import { type FormMessage, setConfigField, setWish, takeBack } from "./work-editor";
+
+vi.mock("../controls/ask");
 
 const requests: AssistChatRequest[] = [];
 const said = () =>
@@ -36,9 +39,9 @@ test("the model always works on the form as it stands, and the author decides wh
   expect(editor.state.config.form_html).toBe("");
 
   answerWith({ update: { form_html: "<p>乙</p>" } });
-  await ask("再问年龄");
+  const second = await ask("再问年龄");
   expect(said()).toContain("```html\n<p>甲</p>\n```");
-  applyFormCode(editor, first);
+  await applyFormCode(editor, first);
   await ask("再加一行");
   expect(said()).toContain("```html\n<p>甲</p>\n```");
   setConfigField(editor, "form_html", "<p>手写</p>");
@@ -46,8 +49,15 @@ test("the model always works on the form as it stands, and the author decides wh
   expect((await ask("换个颜色")).content).toBe("⚠ 模型未返回内容。");
   expect(said()).toContain("```html\n<p>手写</p>\n```");
   expect(said()).not.toContain("再加一行");
-  applyFormCode(editor, first);
-  applyFormCode(editor, { role: "ai", content: "", html: "<p>乙</p>" });
+  expect(editor.state.wishes.form).toBe("换个颜色");
+
+  // Neither proposal knows what was written by hand, and both are known to each other.
+  await applyFormCode(editor, first);
+  expect(editor.state.config.form_html).toBe("<p>手写</p>");
+  vi.mocked(askAuthor).mockResolvedValueOnce(true);
+  await applyFormCode(editor, first);
+  await applyFormCode(editor, second);
+  expect([editor.state.config.form_html, vi.mocked(askAuthor).mock.calls.length]).toEqual(["<p>乙</p>", 2]);
   await takeBack(editor);
   await takeBack(editor);
   expect(editor.state.config.form_html).toBe("<p>手写</p>");

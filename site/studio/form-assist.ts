@@ -1,9 +1,9 @@
 import { readSiteConfig } from "../../contract/site-config";
 import { startOf } from "../../story/plain-text";
 import { change } from "../controls/store";
-import { talk } from "./assist";
+import { mayReplace, talk } from "./assist";
 import { preChatDocumentFromFields } from "./form-document";
-import { type FormMessage, type FormTalk, replaceWords, setWish, type WorkEditor } from "./work-editor";
+import { type FormMessage, type FormTalk, giveBackWish, replaceWords, setWish, type WorkEditor } from "./work-editor";
 
 /** Lets a model write the form before the first turn, from what the author wants and the form as it is. */
 
@@ -18,17 +18,18 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   const wish = (wishes.form ?? "").trim();
   if (!wish) return;
   setWish(editor, "form", "");
-  say(editor, { role: "user", content: wish }, { notice: "", error: "" });
-  const { form_html: written = "" } = config;
+  say(editor, { role: "user", content: wish }, { error: "" });
+  const { form_html: before = "" } = config;
   const { open } = formTalk;
   // Whoever goes on talking means the form that was proposed last, unless they have written on their own since.
-  const form_html = startOf(open?.before === written ? open.html : written, FORM_LENGTH);
-  const before = form_html
+  const form_html = startOf((open?.before === before && open.html) || before, FORM_LENGTH);
+  const told = form_html
     ? `这是我当前的「对话前设置」完整 HTML 代码，请以此为基础做修改：\n\`\`\`html\n${form_html}\n\`\`\`\n`
     : "我还没有「对话前设置」的代码，请从零创建一份。";
-  const history = [{ role: "user" as const, content: `${before}\n\n需求：${wish}` }];
+  const history = [{ role: "user" as const, content: `${told}\n\n需求：${wish}` }];
   const answer = await talk(editor, "form", history);
   if (!answer) {
+    giveBackWish(editor, "form", wish);
     const { error } = editor.state.assist;
     return say(editor, { role: "ai", content: `⚠ ${error}` }, { error });
   }
@@ -37,14 +38,18 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   const content = answer.reply.trim() || "已生成/修改完成，可点下方「应用到对话前设置」。";
   // In front of somebody who is writing on, it would take their next letters.
   const preview = editor.state.wishes.form ? "" : html;
-  say(editor, { role: "ai", content, html }, { preview, ...(html && { open: { html, before: written } }) });
+  const message: FormMessage = { role: "ai", content, html, before };
+  say(editor, message, { preview, ...(html && { open: message }) });
 }
 
 /** The work takes the proposed document; the author saves it. */
-export function applyFormCode(editor: WorkEditor, { html = "" }: FormMessage): void {
+export async function applyFormCode(editor: WorkEditor, { html = "", before }: FormMessage): Promise<void> {
+  const { config, formTalk } = editor.state;
+  // The author can go from one proposal to another and back.
+  const known = [before, ...formTalk.messages.map(one => one.html)];
+  if (!(await mayReplace("对话前设置", config.form_html ?? "", known))) return;
   replaceWords(editor, { app: {}, config: { form_html: html } }, "「对话前设置」已填入。");
-  const notice = "✅ 已应用到对话前设置（记得点右上角「保存」）";
-  changeFormTalk(editor, { notice, error: "", open: undefined });
+  changeFormTalk(editor, { error: "", open: undefined });
 }
 
 function say(editor: WorkEditor, message: FormMessage, fields: Partial<FormTalk>): void {

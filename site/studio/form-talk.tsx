@@ -21,9 +21,13 @@ export const FormPreview = ({ html, title }: { html: string; title: string }) =>
 /** A conversation about the form before the first turn, in which the model proposes whole documents. */
 export function FormTalk({ onClose }: { onClose(): void }) {
   const editor = useEditor();
-  const { messages, preview, notice, error } = useWork(state => state.formTalk);
+  const { messages, preview, error } = useWork(state => state.formTalk);
   const text = useWork(({ wishes }) => wishes.form ?? "");
   const isBusy = useWork(({ assist }) => assist.isBusy);
+  const isToSave = useWork(
+    ({ config: { form_html }, saved }) =>
+      !!form_html && form_html !== saved.config.form_html && messages.some(({ html }) => html === form_html),
+  );
   return (
     <Dialog
       className="st-talk l-wide"
@@ -48,7 +52,7 @@ export function FormTalk({ onClose }: { onClose(): void }) {
             <Message key={at} message={message} isNewest={at === messages.length - 1} />
           ))}
         </TalkThread>
-        <AssistWords notice={notice} error={error} />
+        <AssistWords notice={isToSave ? "✅ 已应用到对话前设置（记得点右上角「保存」）" : ""} error={error} />
       </div>
       <TalkInput
         text={text}
@@ -91,7 +95,7 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
             <Button
               className={`small ${isNewest ? "primary" : ""}`}
               disabled={isApplied}
-              onClick={() => applyFormCode(editor, message)}
+              onClick={() => void applyFormCode(editor, message)}
             >
               {isApplied ? "✅ 已应用到编辑器" : "✅ 应用这份代码"}
             </Button>

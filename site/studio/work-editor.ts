@@ -96,9 +96,8 @@ export interface FormTalk {
   messages: FormMessage[];
   /** The proposed document that is shown large. */
   preview: string;
-  /** The newest proposal, and the form in whose place it would come, until its author takes one. */
-  open?: { html: string; before: string };
-  notice: string;
+  /** The newest proposal, until its author takes one. */
+  open?: FormMessage;
   error: string;
 }
 
@@ -107,6 +106,8 @@ export interface FormMessage {
   content: string;
   /** The document that the model proposes, if any. */
   html?: string;
+  /** The work's form when the model was asked. */
+  before?: string;
 }
 
 /** Lists of which each line is a text. */
@@ -150,6 +151,11 @@ export function setWish(editor: WorkEditor, field: keyof Wishes, text: string): 
   keepWish(editor.userId, editor.id, field, text);
 }
 
+/** What a model hasn't answered can be sent once more, unless its author has begun something else. */
+export function giveBackWish(editor: WorkEditor, field: keyof Wishes, text: string): void {
+  if (!editor.state.wishes[field]) setWish(editor, field, text);
+}
+
 export function createEditor(userId: string, { app, config }: DraftView, wishes: Wishes = {}): WorkEditor {
   const saved = { app, config };
   return {
@@ -185,7 +191,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       typed: {},
       cgStyle: { match_mode: "or", region: "chat" },
       trial: { row: "", text: "" },
-      formTalk: { messages: [], preview: "", notice: "", error: "" },
+      formTalk: { messages: [], preview: "", error: "" },
       sample: null,
     },
   };
@@ -239,7 +245,7 @@ export async function takeBack(editor: WorkEditor): Promise<void> {
   const { state } = editor;
   const last = state.replaced.at(-1);
   if (!last) return;
-  const said = { assist: { ...state.assist, notice: "" }, formTalk: { ...state.formTalk, notice: "" }, notice: "" };
+  const said = { assist: { ...state.assist, notice: "" }, notice: "" };
   const { words, put } = last;
   const before = {
     app: withRowsSince(words.app, put.app, state.app),
