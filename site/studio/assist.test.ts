@@ -42,7 +42,7 @@ test("a model sees its proposals, and is told when their author has gone on from
 });
 
 test("an author is asked before their words give way to a model's, told which have, and has them back as they were", async () => {
-  const payload = { name: "海图", summary: "岛在消失。", pre_text: "", opening: "窗外有岛。" };
+  const payload = { name: "海图", summary: "岛在消失。", post_text: "", pre_text: "模型写的。", opening: "窗外有岛。" };
   const editor = editorWith({ pre_text: "旧", opening_statement: "旧", ai_opening_statements: "船来了。" });
   vi.stubGlobal("fetch", async (_path: string, { body }: { body: string }) => {
     expect(JSON.parse(body).current).toMatchObject({
@@ -51,7 +51,7 @@ test("an author is asked before their words give way to a model's, told which ha
       greetings: "船来了。",
       pre_text: "旧",
     });
-    setConfigField(editor, "opening_statement", "旧，还在写");
+    setConfigField(editor, "pre_text", "旧，还在写");
     return Response.json({ code: 0, data: { field: "all", payload } });
   });
   vi.mocked(ask).mockResolvedValueOnce(false);
@@ -59,10 +59,12 @@ test("an author is asked before their words give way to a model's, told which ha
   expect(editor.state.config.opening_statement).toBe("旧");
   vi.mocked(ask).mockResolvedValueOnce(true);
   await aiFillAll(editor);
-  expect(editor.state.assist.notice).toContain("原有的作品名称、开场白已被替换");
+  expect(editor.state.assist.notice).toMatch(/原有的作品名称、开场白已被替换.*刚写的前置词没有改动/);
   expect(editor.state.config.opening_statement).toBe("窗外有岛。");
+  // Who is writing when the answer comes goes on in their own text.
+  expect(editor.state.config.pre_text).toBe("旧，还在写");
   await takeBack(editor);
-  expect([editor.state.app.name, editor.state.config.opening_statement]).toEqual(["雾港", "旧，还在写"]);
+  expect([editor.state.app.name, editor.state.config.opening_statement]).toEqual(["雾港", "旧"]);
 });
 
 test("a work that is written anew keeps its entries' rules, their common name, and what another window has written since", async () => {

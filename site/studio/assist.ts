@@ -1,7 +1,14 @@
 import { isSameTree } from "../../contract/clone-tree";
 import { isRecord, textOf } from "../../contract/loose-values";
 import { toldApart, type WorldBookRow, withEntries } from "../../contract/site-config";
-import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
+import type {
+  AssistChatAnswer,
+  AssistChatRequest,
+  AssistField,
+  FillAnswer,
+  FilledFields,
+  FillRequest,
+} from "../../contract/studio";
 import { ask } from "../controls/ask";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import type { Words } from "./kept-drafts";
@@ -47,28 +54,37 @@ function askedFields({
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
   const written = labelsOf(editor);
   if (written && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
-  const told = editor.state.config.world_book;
+  const told = editor.state;
+  const current: Record<string, unknown> = storyContext(told);
   const request: FillRequest = {
     field: "all",
-    info: (editor.state.wishes.all ?? "").trim(),
-    current: storyContext(editor.state),
+    info: (told.wishes.all ?? "").trim(),
+    current,
     ...askedFields(editor),
   };
   const answer = await askAssist(editor, () => siteApi.post<FillAnswer>("/studio/ai-fill", request));
   if (answer?.field !== "all") return;
-  const { name, summary, description, pre_prompt, pre_text, post_text, opening, suggested, world } = answer.payload;
+  const now: Record<string, unknown> = storyContext(editor.state);
+  // Its author goes on in the text that they have begun meanwhile. Entries are told apart below.
+  const isBegun = ([field]: [string, unknown]) => field !== "world" && !isSameTree(now[field], current[field]);
+  const all = Object.entries(answer.payload);
+  const kept = labelsOf(editor, Object.fromEntries(all.filter(isBegun)));
+  const payload: FilledFields = Object.fromEntries(all.filter(one => !isBegun(one)));
+  const { name, summary, description, pre_prompt, pre_text, post_text, opening, suggested, world } = payload;
   const config = {
     ...filled({ pre_prompt, pre_text, post_text, opening_statement: opening }),
     ...(suggested?.length && { suggested_questions: suggested }),
-    ...(Array.isArray(world) && world.length > 0 && { world_book: bookAnew(editor, told, world.map(entryOf)) }),
+    ...(Array.isArray(world) &&
+      world.length > 0 && { world_book: bookAnew(editor, told.config.world_book, world.map(entryOf)) }),
   };
-  const given: Record<string, unknown> = { ...answer.payload, world: Array.isArray(world) && world };
+  const given: Record<string, unknown> = { ...payload, world: Array.isArray(world) && world };
   const names = labelsOf(editor, given);
   replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
   // Its author may have left the editor meanwhile, and finds it on offer.
   void rememberDraft(editor);
   const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
-  changeAssist(editor, { notice: notice + (names && ` 原有的${names}已被替换，可在页面上方撤销。`) });
+  const replaced = names && ` 原有的${names}已被替换，可在页面上方撤销。`;
+  changeAssist(editor, { notice: notice + replaced + (kept && ` 你刚写的${kept}没有改动。`) });
 }
 
 /** What a model has written in place of the entries that it was told of. What has been written there since stays. */
