@@ -71,3 +71,16 @@ test("what got no answer can be sent again, unless its author has begun somethin
     expect(editor.state.wishes.pre_text).toBe(left);
   }
 });
+
+test("an author is told when a message is longer than a model reads", async () => {
+  const editor = editorWith();
+  const screen = createScreen();
+  await screen.draw(
+    <EditorContext value={editor}>
+      <FieldTalk field="pre_text" />
+    </EditorContext>,
+  );
+  await screen.after(() => setWish(editor, "pre_text", "海".repeat(3001)));
+  expect(screen.text()).toContain("一次最多 3000 字");
+  expect(document.querySelector("footer button")?.matches(":disabled")).toBe(true);
+});

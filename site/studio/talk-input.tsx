@@ -16,7 +16,8 @@ const MOST_LETTERS = 3000;
 
 /** Where an author speaks to the assistant. */
 export function TalkInput({ text, onText, placeholder, isBusy, onSend, children }: Props) {
-  const canSend = !isBusy && !!text.trim();
+  const isTooLong = text.trim().length > MOST_LETTERS;
+  const canSend = !isBusy && !isTooLong && !!text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
   // A conversation begins with the author, who goes on behind what they had written last.
   useEffect(() => {
@@ -29,7 +30,6 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
         ref={field}
         aria-label="消息"
         placeholder={placeholder}
-        maxLength={MOST_LETTERS}
         translate="no"
         value={text}
         onChange={event => onText(event.target.value)}
@@ -40,6 +40,11 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
         }}
       />
       <footer>
+        {isTooLong && (
+          <span className="ui-error" role="alert">
+            一次最多 {MOST_LETTERS} 字，请删减后发送。
+          </span>
+        )}
         <Button className="small" disabled={!canSend} onClick={onSend}>
           {children}
         </Button>
