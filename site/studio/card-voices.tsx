@@ -6,7 +6,7 @@ import { FileButton } from "../controls/file-button";
 import { Outcome } from "../controls/outcome";
 import { Button, TextButton } from "../controls/pieces";
 import { change } from "../controls/store";
-import { useAction } from "../controls/use-action";
+import { type Told, useAction, useTold } from "../controls/use-action";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
@@ -40,16 +40,18 @@ export function CardVoices() {
     player.current.play().catch(() => {});
   }
 
+  const told = useTold();
   const [work, setWork] = useState<"design" | "clone">();
   const making = useAction(async (kind: "design" | "clone", notice: string, request: () => Promise<MadeVoice>) => {
     setWork(kind);
     const { voice_id, trial_url = "" } = await request();
-    choose(voice_id);
+    // Whoever has chosen another one meanwhile finds it among theirs.
+    if ((editor.state.config.char_voice_id ?? "") === chosen) choose(voice_id);
     setTrials(trials => ({ ...trials, [kind]: trial_url }));
     playVoicePreview(trial_url);
     void voices.reload();
     return `${notice}${voice_id}`;
-  });
+  }, told);
 
   const trial = (address: string) =>
     address && <TextButton onClick={() => playVoicePreview(address)}>▶ 试听</TextButton>;
@@ -82,7 +84,7 @@ export function CardVoices() {
         </VoiceClone>
       </div>
       <Outcome of={making} />
-      <VoiceLibrary voices={voices} onPlay={playVoicePreview} onUse={choose} />
+      <VoiceLibrary voices={voices} told={told} onPlay={playVoicePreview} onUse={choose} />
       {/* biome-ignore lint/a11y/useMediaCaption: a voice says a sentence that stands beside it */}
       <audio ref={player} hidden />
     </Field>
@@ -195,12 +197,13 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
 
 interface LibraryParts {
   voices: Loaded<LibraryVoice[]>;
+  told: Told;
   onPlay(address: string): void;
   onUse(id: string): void;
 }
 
 /** The voices that the author has had made. */
-function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
+function VoiceLibrary({ voices, told, onPlay, onUse }: LibraryParts) {
   const editor = useEditor();
   const { application } = useHost();
 
@@ -213,7 +216,7 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
     if (!(await ask(`从素材库移除该音色？${application ? "" : "（已收的音色费不退）"}`, "移除"))) return;
     await siteApi.post("/my/voices/delete", { voice_id });
     await voices.reload();
-  });
+  }, told);
 
   return (
     <>

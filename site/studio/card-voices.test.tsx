@@ -1,0 +1,32 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { createScreen, later } from "../controls/rendering";
+import { CardVoices } from "./card-voices";
+import { EditorContext } from "./editor-context";
+import { editorWith } from "./test-editor";
+import { setConfigField, setWish } from "./work-editor";
+
+vi.mock("./wishes");
+
+test("a voice that is ready takes the place of the one that stood there, not of one chosen meanwhile", async () => {
+  const made = later<Response>();
+  vi.stubGlobal("fetch", async (path: string) =>
+    path.endsWith("/voice-design") ? (await made.promise).clone() : Response.json({ code: 0, data: { items: [] } }),
+  );
+  const editor = editorWith({ char_voice_id: "female-yujie" });
+  setWish(editor, "voice", "像潮水一样慢");
+  setWish(editor, "voice_trial", "你好。");
+  const screen = createScreen();
+  await screen.draw(
+    <EditorContext value={editor}>
+      <CardVoices />
+    </EditorContext>,
+  );
+  await screen.press("✨ 生成音色并试听");
+  await screen.after(() => setConfigField(editor, "char_voice_id", "female-shaonv"));
+  await screen.after(() => made.come(Response.json({ code: 0, data: { voice_id: "tide" } })));
+  expect(screen.text()).toContain("音色设计成功：tide");
+  expect(editor.state.config.char_voice_id).toBe("female-shaonv");
+  await screen.press("✨ 生成音色并试听");
+  expect(editor.state.config.char_voice_id).toBe("tide");
+});
