@@ -38,7 +38,9 @@ export function DebugPreview() {
   const editor = useEditor();
   const { application } = useHost();
   const message = useWork(({ wishes }) => wishes.trial ?? "");
-  const [model, setModel] = useState("");
+  const [chosen, setModel] = useState("");
+  // It may have been taken away since.
+  const model = useWork(({ models }) => (models.some(one => one.model === chosen) ? chosen : ""));
   const [values, setValues] = useState(debugParamDefaults);
   const [output, setOutput] = useState("");
   /** What there is to say below the answer. */

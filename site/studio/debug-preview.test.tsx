@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { createScreen } from "../controls/rendering";
+import { change } from "../controls/store";
+import { DebugPreview } from "./debug-preview";
+import { EditorContext } from "./editor-context";
+import { editorWith } from "./test-editor";
+import { setWish } from "./work-editor";
+
+vi.mock("./wishes");
+
+test("a trial asks the model that is shown, also when the chosen one has been taken away", async () => {
+  const asked: (string | undefined)[] = [];
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body: string }) => {
+    asked.push(JSON.parse(body).model_name);
+    return new Response("");
+  });
+  const editor = editorWith();
+  const pen = { id: "pen", model: "pen", label: "笔", price: 0 };
+  change(editor, { models: [pen] as typeof editor.state.models });
+  setWish(editor, "trial", "数一数窗户");
+  const screen = createScreen();
+  await screen.draw(
+    <EditorContext value={editor}>
+      <DebugPreview />
+    </EditorContext>,
+  );
+  const select = document.querySelector("select") as HTMLSelectElement;
+  await screen.after(() => {
+    select.value = "pen";
+    select.dispatchEvent(new Event("change", { bubbles: true }));
+  });
+  await screen.press("调试");
+  await screen.after(() => change(editor, { models: [] }));
+  await screen.press("调试");
+  expect([asked, select.value]).toEqual([["pen", undefined], ""]);
+});
