@@ -318,7 +318,8 @@ inEachHome({ books: [book] }, home => {
     await button("🧪 扩展").click();
     await button("🧪 扩展").click();
     expect(await page.getByLabel("测试文本").inputValue()).toBe("潮起汐落");
-    const lines = [..."一二三四五六"].join("\n");
+    // An empty line may stand among them.
+    const lines = [" ", ..."一二三四五"].join("\n");
     await page.fill("#suggested_questions", lines);
     await page.getByText("这里最多 5 条，后面的不会保存。").waitFor();
     await page.locator("#suggested_questions").blur();

@@ -57,7 +57,7 @@ export function ConfigList({ member, read, children, ...labels }: ListParts) {
   // A model, a file or another window may have put others in their place.
   const isTyped = typed !== undefined && isSameTree(read(lines), list);
   // Lines that find no room stay in sight until their author has seen to them.
-  const isOver = isTyped && written(lines).length > list.length;
+  const isOver = isTyped && written(lines).length > written(list).length;
   return (
     <Field id={member} {...labels}>
       <Sheet
