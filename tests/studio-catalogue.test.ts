@@ -164,13 +164,15 @@ inEachHome({ books }, home => {
       fact1: "她点了灯。",
     };
     for (const [name, text] of Object.entries(fields)) await page.fill(`form [name=${name}]`, text);
-    // What is written there is still there after a look at another work.
+    // What is written there is still there after a look at another work, and open.
     const [other = ""] = await titles();
     await page.getByRole("link", { name: other, exact: true }).click();
     await leaveDesk(other);
-    await page.getByText("写第一场相遇").click();
-    await press("预览两条时间线");
-    await page.getByLabel("邀请记忆预览").getByText("沈阿满记得：她没有拆。").waitFor();
+    await page.press("form [name=title]", "Enter");
+    const memories = page.getByLabel("邀请记忆预览");
+    await memories.getByText("沈阿满记得：她没有拆。").waitFor();
+    // The same key saves it next.
+    expect(await memories.evaluate(one => one.getBoundingClientRect().bottom < innerHeight)).toBe(true);
     await press("保存草稿并打开剧情编辑器");
     await says("两条时间线需要各自的选择与经历。");
     await page.fill("form [name=choice1]", "点灯");

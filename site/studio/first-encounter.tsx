@@ -5,6 +5,7 @@ import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { EncounterForm } from "../../contract/studio";
 import { Outcome } from "../controls/outcome";
 import { Button } from "../controls/pieces";
+import { useKept } from "../controls/reader";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { dropMark, keepMark, readMark } from "../requests/lasting-marks";
@@ -20,6 +21,7 @@ export function FirstEncounter() {
   // Authors who share a browser see nothing of each other.
   const place = application ? KEPT : `${KEPT}:${user?.id}`;
   const navigate = useNavigate();
+  const fold = useKept("first-encounter", () => ({ isOpen: false }));
   const form = useRef<HTMLFormElement>(null);
   const [preview, setPreview] = useState<EncounterForm | null>(null);
   const createEncounter = useAction(async (written: EncounterForm) => {
@@ -35,6 +37,10 @@ export function FirstEncounter() {
       for (const field of fieldsOf(form.current)) field.value ||= textOf(written[field.name]);
     });
   }, [place]);
+  // It stands below the fields, and the next press saves what it shows.
+  useEffect(() => {
+    if (preview) form.current?.scrollIntoView({ block: "end" });
+  }, [preview]);
 
   function reconsider(): void {
     const written = fieldsOf(form.current).map(({ name, value }) => [name, value]);
@@ -54,9 +60,16 @@ export function FirstEncounter() {
   }
 
   return (
-    <details className="st-encounter">
+    <details
+      className="st-encounter"
+      open={fold.isOpen}
+      onToggle={event => {
+        fold.isOpen = event.currentTarget.open;
+      }}
+    >
       <summary>写第一场相遇</summary>
-      <form ref={form} onInput={reconsider} onSubmit={submit}>
+      {/* What is typed while it is saved would come neither into the draft nor back into the form. */}
+      <form ref={form} inert={createEncounter.isBusy} onInput={reconsider} onSubmit={submit}>
         <p className="l-muted">为同一个人写下两种初遇。玩家选择的那一幕会成为这条时间线的共同经历。</p>
         <div className="st-pair">
           <Line name="title" label="作品名" most={50} face="book" />
