@@ -61,6 +61,12 @@ test("the model always works on the form as it stands, and the author decides wh
   await takeBack(editor);
   await takeBack(editor);
   expect(editor.state.config.form_html).toBe("<p>手写</p>");
+
+  // Who takes what was made of half a form would lose the other half.
+  answerWith({ update: { form_html: "<p>丙</p>" } });
+  expect((await ask("换个颜色")).content).not.toContain("只读到了前面的部分");
+  setConfigField(editor, "form_html", "岛".repeat(20_001));
+  expect((await ask("换个颜色")).content).toContain("只读到了前面的部分");
 });
 
 test("fields become a page in which each answer has its own key, and no text turns into code", () => {

@@ -9,6 +9,7 @@ import { type FormMessage, type FormTalk, giveBackWish, replaceWords, setWish, t
 
 /** Characters of the form that the service passes on. */
 const FORM_LENGTH = 20_000;
+const HALF_READ = "\n\n⚠ 原来的代码超过 20,000 字，AI 只读到了前面的部分。应用前请确认后面的内容没有丢。";
 
 export const changeFormTalk = (editor: WorkEditor, fields: Partial<FormTalk>): void =>
   change(editor, { formTalk: { ...editor.state.formTalk, ...fields } });
@@ -22,7 +23,8 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   const { form_html: before = "" } = config;
   const { open } = formTalk;
   // Whoever goes on talking means the form that was proposed last, unless they have written on their own since.
-  const form_html = startOf((open?.before === before && open.html) || before, FORM_LENGTH);
+  const whole = (open?.before === before && open.html) || before;
+  const form_html = startOf(whole, FORM_LENGTH);
   const told = form_html
     ? `这是我当前的「对话前设置」完整 HTML 代码，请以此为基础做修改：\n\`\`\`html\n${form_html}\n\`\`\`\n`
     : "我还没有「对话前设置」的代码，请从零创建一份。";
@@ -35,7 +37,8 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   }
   const { form_html: page = "", pre_chat_form: fields = [] } = readSiteConfig(answer.update);
   const html = page.trim() || (fields.length > 0 ? preChatDocumentFromFields(fields) : "");
-  const content = answer.reply.trim() || "已生成/修改完成，可点下方「应用到对话前设置」。";
+  const reply = answer.reply.trim() || "已生成/修改完成，可点下方「应用到对话前设置」。";
+  const content = html && form_html !== whole ? reply + HALF_READ : reply;
   // In front of somebody who is writing on, it would take their next letters.
   const preview = editor.state.wishes.form ? "" : html;
   const message: FormMessage = { role: "ai", content, html, before };
