@@ -11,7 +11,8 @@ export function SoundPlayer({ address }: { address: string }) {
   const [hasFailed, setFailed] = useState(false);
   const toggle = () => {
     if (isPlaying) sound.current?.pause();
-    else sound.current?.play().catch(() => setFailed(true));
+    // It also fails when the author pauses before anything has come. What can't be played tells `onError`.
+    else sound.current?.play().catch(() => {});
   };
   return (
     <>
