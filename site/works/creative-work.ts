@@ -4,7 +4,6 @@
  *
  *     creative-work.ts     kinds and their routes, media addresses, fields of a work and how two states differ
  *     work-rows.ts         chapters, pages and scenes as rows: their titles, places and order, and `rebuildContent`
- *     same-row.ts          by what a row is known while others come, go and move
  *     work-pieces.tsx      WorkStatusBadge, IpField, WorkKindTabs, LineageNote, OutlineProposal, IpMobileToolbar,
  *                          NovelWorkshopEntry
  *     ip-dialog.tsx        the dialog of these pages

@@ -9,8 +9,8 @@ import type {
   WorkKind,
   WorkRow,
 } from "../../contract/works";
+import { withRow } from "../../kit/row-keys";
 import { workshopText } from "../languages/site-texts";
-import { writtenIn } from "./same-row";
 
 /**
  * The rows of a work: a novel's chapters, a comic's pages, a motion comic's scenes. Nothing here changes a work; what
@@ -144,7 +144,7 @@ export function updateRow(work: RowedWork, index: number, changes: RowChanges): 
   const isSaidAnew =
     work.kind === "motion_comic" && changes.caption !== undefined && changes.caption !== (row as Scene).caption;
   const written: RowChanges = { ...changes, ...(isSaidAnew && { audio_url: "" }) };
-  return withRows(work, rows.with(index, writtenIn(row, written)));
+  return withRows(work, withRow(rows, row, written));
 }
 
 export function updateRows(work: RowedWork, indices: number[], changes: RowChanges): WorkContent {

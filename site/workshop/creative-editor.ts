@@ -1,11 +1,11 @@
 import type { CreativeWork, WorkContent, WorkFields } from "../../contract/works";
+import { followRows, rowKey } from "../../kit/row-keys";
 import { ask } from "../controls/ask";
 import { change, type Store } from "../controls/store";
 import { translateUi } from "../languages/site-texts";
 import { isOutdated, LostAnswer, siteApi } from "../requests/site-api";
 import { type Soon, soon } from "../requests/soon";
 import { changedWorkFields, editableWorkFields } from "../works/creative-work";
-import { meetRows, rowKey } from "../works/same-row";
 import { beginAnewWith } from "./desk-history";
 import {
   deleteDraft,
@@ -211,21 +211,17 @@ export async function meetOthers(editor: CreativeEditor, listed: CreativeWork): 
 /** The open chapter stays open, wherever it stands by now. */
 function takeNewest(editor: CreativeEditor, before: CreativeWork, newest: CreativeWork): void {
   const { selected } = editor.state;
-  const content = withKnownRows(newest.content, before.content);
-  beginAnewWith(content);
+  followContent(before.content, newest.content);
+  beginAnewWith(newest.content);
   const open = before.content.chapters?.[selected];
-  const now = content.chapters?.findIndex(row => open && rowKey(row) === rowKey(open)) ?? -1;
-  change(editor, { work: { ...newest, content }, selected: now < 0 ? selected : now });
+  const now = newest.content.chapters?.findIndex(row => open && rowKey(row) === rowKey(open)) ?? -1;
+  change(editor, { work: newest, selected: now < 0 ? selected : now });
 }
 
-function withKnownRows(content: WorkContent, known: WorkContent): WorkContent {
-  const { chapters = [], production } = content;
-  const outline = production?.outline && meetRows(production.outline, known.production?.outline);
-  return {
-    ...content,
-    chapters: meetRows(chapters, known.chapters),
-    ...(outline && { production: { ...production, outline } }),
-  };
+/** Chapters and planned ones are known as what they were here. */
+function followContent(before: WorkContent, content: WorkContent): void {
+  followRows({ ...before }, { ...content });
+  followRows({ ...before.production }, { ...content.production });
 }
 
 // writing
@@ -336,9 +332,9 @@ export function takeResult(editor: CreativeEditor, before: CreativeWork, applied
   const { work } = editor.state;
   if (work?.id !== before.id) return;
   const isWritten = work !== before;
-  const result = { ...applied, content: withKnownRows(applied.content, before.content) };
+  followContent(before.content, applied.content);
   change(editor, {
-    work: isWritten ? changedWorkFields(before, work, result) : result,
+    work: isWritten ? changedWorkFields(before, work, applied) : applied,
     unsaved: isWritten,
     notice: isWritten ? "ip.workflow.local_after_apply" : "",
   });

@@ -11,11 +11,11 @@ import {
   useState,
 } from "react";
 import type { CanvasPoint, Chapter, CreativeWork } from "../../contract/works";
+import { rowKey } from "../../kit/row-keys";
 import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { DeskIcon } from "../works/desk-icon";
-import { rowKey } from "../works/same-row";
 import { WorkKindIcon } from "../works/work-kind-icon";
 import { canvasPosition, rowTitle } from "../works/work-rows";
 import type { Desk, DeskChapters } from "./desk-state";
@@ -33,7 +33,7 @@ const MARGIN = 24;
 interface Drag {
   pointerId: number;
   /** The key of the card's chapter; nothing when the whole canvas is pulled. */
-  card?: number;
+  card?: string;
   pointer: CanvasPoint;
   start: CanvasPoint;
 }
@@ -172,7 +172,7 @@ function useZoom({ zoom, pan, moveCanvas }: CanvasParts, surface: Surface): (nex
 function useDragging(parts: CanvasParts) {
   const { work, chapters, zoom, pan, moveCanvas } = parts;
   const drag = useRef<Drag>(undefined);
-  const [dragPreview, setDragPreview] = useState<CanvasPoint & { card: number }>();
+  const [dragPreview, setDragPreview] = useState<CanvasPoint & { card: string }>();
   const places = chapters.rows.map((row, index) =>
     dragPreview?.card === rowKey(row) ? dragPreview : canvasPosition(work, index),
   );

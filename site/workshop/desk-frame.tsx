@@ -1,5 +1,6 @@
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { GenerationJob } from "../../contract/works";
+import { rowKey } from "../../kit/row-keys";
 import { onSaveKey } from "../../kit/save-key";
 import { useFreeFocus } from "../controls/keep-focus";
 import { Button, Choices, TextButton } from "../controls/pieces";
@@ -10,7 +11,6 @@ import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { type DeskView, workKindLabel, written } from "../works/creative-work";
 import { DeskIcon } from "../works/desk-icon";
-import { rowKey } from "../works/same-row";
 import { showWithin } from "../works/show-within";
 import { WorkContent } from "../works/work-content";
 import { rowTextLength, rowTitle } from "../works/work-rows";

@@ -1,7 +1,7 @@
 import type { CSSProperties } from "react";
+import { rowKey } from "../../kit/row-keys";
 import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
-import { rowKey } from "../works/same-row";
 import { rowTitle } from "../works/work-rows";
 import type { DeskChapters } from "./desk-state";
 import { ManuscriptText } from "./manuscript-fields";

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { Chapter, Production, WorkContent, WorkRow } from "../../contract/works";
+import { rowKey, textOfRow } from "../../kit/row-keys";
 import { ask } from "../controls/ask";
 import { workshopText } from "../languages/site-texts";
 import { type DeskView, defaultDeskView } from "../works/creative-work";
-import { rowKey } from "../works/same-row";
 import { updateRow, workRows } from "../works/work-rows";
 import { beginHistory, changedRow, type DeskHistory, recordChange, redoChange, undoChange } from "./desk-history";
 import { applyOutlineToChapters } from "./desk-outline";
@@ -22,7 +22,7 @@ export function useDesk(props: DeskProps) {
 
   const [view, setView] = useState<DeskView>(() => defaultDeskView(work.kind));
   /** The keys of ticked chapters. */
-  const [ticked, setTicked] = useState<ReadonlySet<number>>(new Set());
+  const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
   /** The chapter that was added last, until another one is shown. */
   const [newRow, setNewRow] = useState<number>();
 
@@ -110,8 +110,11 @@ export function useDesk(props: DeskProps) {
       async removeRows(): Promise<void> {
         if (!(await ask(workshopText("删除这些内容？此操作可撤销，保存后生效。"), workshopText("删除")))) return;
         const { work: now, selected } = newest.current;
-        // One that has been written in elsewhere meanwhile isn't the one that was asked about.
-        const meant = placesOf(workRows(now), row => targets.some(place => rows[place] === row));
+        const asked = targets.flatMap(place => rows[place] ?? []);
+        // One that says something else by now isn't what was asked about.
+        const isMeant = (row: WorkRow) =>
+          asked.some(one => rowKey(one) === rowKey(row) && textOfRow(one) === textOfRow(row));
+        const meant = placesOf(workRows(now), isMeant);
         if (meant.length > 0) arrange(removeRows(now, meant, selected));
       },
     },

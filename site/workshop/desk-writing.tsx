@@ -6,10 +6,10 @@ import {
   MOST_OUTLINE_ENTRIES,
   type OutlineEntry,
 } from "../../contract/works";
+import { rowKey, withRow } from "../../kit/row-keys";
 import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
-import { rowKey, writtenIn } from "../works/same-row";
 import { rowTextLength } from "../works/work-rows";
 import { AskButton, type Assistant } from "./desk-assistant";
 import type { DeskChapters } from "./desk-state";
@@ -96,7 +96,7 @@ function Sheet({ chapters, assistant, places, language, row }: WritingParts & { 
   const { dir } = useLanguage();
   const titleLabel = workshopText("章节标题");
   return (
-    <div className="lpb-page lpb-writing" dir={dir} ref={useTextPlace(places, rowKey(row))}>
+    <div className="lpb-page lpb-writing" dir={dir} tabIndex={-1} ref={useTextPlace(places, rowKey(row))}>
       <div className="lpb-paper">
         <ManuscriptTitle
           className="lpb-head"
@@ -164,8 +164,7 @@ interface OutlineParts {
 export function OutlineEditor({ outline = [], locked, assistant, places, onChange, onFill }: OutlineParts) {
   const { dir } = useLanguage();
   const list = useRef<HTMLOListElement>(null);
-  const change = (entry: OutlineEntry, changes: Partial<OutlineEntry>) =>
-    onChange(outline.map(one => (one === entry ? writtenIn(one, changes) : one)));
+  const change = (entry: OutlineEntry, changes: Partial<OutlineEntry>) => onChange(withRow(outline, entry, changes));
   return (
     <div className="lpb-page lpb-outline" dir={dir} ref={useTextPlace(places, "outline")}>
       <header>

@@ -1,13 +1,13 @@
 import { useEffect, useState } from "react";
 import { unixNow } from "../../contract/unix-time";
 import type { Chapter, CreativeWork, GenerationAction, GenerationJob, Quote } from "../../contract/works";
+import { rowKey } from "../../kit/row-keys";
 import { ask } from "../controls/ask";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { siteApi, tellSpent } from "../requests/site-api";
 import { generationPayload } from "../works/creative-work";
-import { rowKey } from "../works/same-row";
 import { updateRow, workRows } from "../works/work-rows";
 import { type CreativeEditor, editWork, fetchWork, runExclusive, saveIpWork, takeResult } from "./creative-editor";
 import { isUnderWay } from "./desk-rows";

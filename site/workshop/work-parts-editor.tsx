@@ -6,10 +6,10 @@ import {
   MOST_CHAPTER_TITLE_LETTERS,
   type WorkContent,
 } from "../../contract/works";
+import { rowKey } from "../../kit/row-keys";
 import { Button, TextButton } from "../controls/pieces";
 import { useLanguage } from "../languages/use-language";
 import { written } from "../works/creative-work";
-import { rowKey } from "../works/same-row";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
 import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
