@@ -111,10 +111,16 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
     everyMs: known => (known === NO_CAPABILITIES ? AGAIN_MS : CAPABILITIES_MS),
     isReadOnce: true,
   });
+  const [home] = useState(createHomePlace);
   const [editor] = useState(() =>
     createEditor({
       userId,
-      onStored: work => works.change(items => upsertWork(items, work)),
+      onStored: work =>
+        works.change(items => {
+          // A new one would be missing among what was found.
+          if (!items.some(({ id }) => id === work.id)) home.search = "";
+          return upsertWork(items, work);
+        }),
       onOutdated: () => void works.reload(),
     }),
   );
@@ -122,7 +128,6 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   const busy = usePart(editor, state => state.busy);
   usePageName(work?.title || t("workshop"));
   const [isImporting, setImporting] = useState(false);
-  const [home] = useState(createHomePlace);
 
   useEffect(() => {
     // Older pictures become private. What fails today is done at the next visit.
@@ -144,11 +149,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
 
   async function open(making: Promise<{ work: CreativeWork }>): Promise<CreativeWork | undefined> {
     const created = await openNew(editor, making);
-    if (created) {
-      // It would be missing among what was found.
-      home.search = "";
-      void navigate(addressOf(created.id), { replace: true });
-    }
+    if (created) void navigate(addressOf(created.id), { replace: true });
     return created;
   }
 
