@@ -263,6 +263,16 @@ test("what is held, focused or written in stays the same row when another tab ad
   await save(page);
   await isSaved(page);
 
+  // One that is deleted elsewhere leaves nothing that letters would press, and none of them in the next one.
+  await bodyOf(page).focus();
+  const { version, content, title } = await novel.stored();
+  const chapters = content.chapters?.filter(one => one.text !== "雾");
+  await author.put(`/ip/works/${novel.id}`, { version, title, content: { ...content, chapters } });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expect.poll(() => textOf(page)).toBe("灯");
+  await page.waitForTimeout(100);
+  await page.keyboard.type("还 在");
+  expect([await textOf(page), await page.getByRole("alertdialog").count()]).toEqual(["灯", 0]);
   await page.getByRole("button", { name: "故事大纲" }).click();
   const entry = page.locator(".lpb-outline li input");
   await entry.last().focus();
@@ -274,7 +284,7 @@ test("what is held, focused or written in stays the same row when another tab ad
   await isSaved(page);
 
   await page.getByRole("button", { name: "画布视图" }).click();
-  const card = page.locator(".lpb-card", { hasText: "渡口" });
+  const card = page.locator(".lpb-card", { hasText: "对岸" });
   const { x = 0, y = 0 } = (await card.boundingBox()) ?? {};
   await page.mouse.move(x + 40, y + 60);
   await page.mouse.down();
@@ -284,8 +294,8 @@ test("what is held, focused or written in stays the same row when another tab ad
   await page.mouse.up();
   await save(page);
   await isSaved(page);
-  const { chapters = [], production } = (await novel.stored()).content;
-  expect(Object.keys(production?.positions ?? {}).map(place => chapters[Number(place)]?.title)).toEqual(["渡口"]);
+  const { chapters: now = [], production } = (await novel.stored()).content;
+  expect(Object.keys(production?.positions ?? {}).map(place => now[Number(place)]?.title)).toEqual(["对岸"]);
 });
 
 test("what a killed tab had not saved is there in the next one, and in no living one before", async () => {
@@ -505,6 +515,15 @@ test("who goes back from a novel finds the list as it was, also while it still l
   await page.getByRole("button", { name: "返回项目空间" }).click();
   await book.and(page.locator(":focus")).waitFor();
   expect(await page.locator(".lip-book").count()).toBe(1);
+
+  // A new novel stands there, whatever was searched for.
+  const buffer = Buffer.from("盐是最后一班船带来的。");
+  await page.getByRole("button", { name: "导入小说文件" }).click();
+  await page.locator("input[type=file]").setInputFiles({ name: "盐.txt", mimeType: "text/plain", buffer });
+  await page.getByRole("checkbox").check();
+  await page.getByRole("button", { name: "创建私有草稿" }).click();
+  await page.getByRole("button", { name: "返回项目空间" }).click();
+  await page.locator(".lip-book", { hasText: "盐" }).waitFor();
 });
 
 test("what was written in the place of a chapter comes again after it was taken back", async () => {

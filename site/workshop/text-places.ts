@@ -6,13 +6,10 @@ interface Place {
 }
 
 /** Where an author was in the texts of a novel when something else was shown, by the names of these texts. */
-export type TextPlaces = Map<number | string, Place>;
+export type TextPlaces = Map<string, Place>;
 
 /** Whoever comes back to a text goes on there. The reference is for the field, or for what scrolls around it. */
-export function useTextPlace<Shown extends HTMLElement>(
-  places: TextPlaces,
-  name: number | string,
-): RefObject<Shown | null> {
+export function useTextPlace<Shown extends HTMLElement>(places: TextPlaces, name: string): RefObject<Shown | null> {
   const shown = useRef<Shown>(null);
   useLayoutEffect(() => {
     const sheet = shown.current as Shown;
@@ -28,6 +25,8 @@ export function useTextPlace<Shown extends HTMLElement>(
         for (const [at, top] of last.tops.entries()) scrollers[at]?.scrollTo({ top, behavior: "instant" });
       });
     }
+    // Another tab may have deleted the text under its author's hands. A button would take what they type for presses.
+    if (!isField && document.activeElement === document.body) sheet.focus({ preventScroll: true });
     return () => {
       const tops = scrollers.map(one => one?.scrollTop ?? 0);
       places.set(name, { tops, caret: text?.selectionStart ?? 0 });
