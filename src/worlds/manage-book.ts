@@ -63,17 +63,17 @@ function confirmRemoval(
   saveCount: number,
   shelf: () => void,
 ): void {
-  const { db } = ctx;
+  const { db, writes } = ctx;
   const box = dialog(
     "卸载书架中的作品？",
     html`
       <p>将移除 ${versionCount} 个发行版本。已有 ${saveCount} 个存档仍可从「我的存档」继续，已邀请的角色保留。</p>
       <p class="l-muted">如需留存作品文件，可先从创作工坊导出本地副本。</p>`,
     async () => {
-      db.books = db.books.filter(one => one.id !== book.id);
-      // Also when the save fails: the next one writes what is gone from here.
+      await writes.turn(async writes => {
+        for (const version of db.books.filter(one => one.id === book.id)) await writes.remove(db.books, version);
+      });
       box.addEventListener("close", shelf);
-      await ctx.save(db.books, "length");
     },
     "卸载作品",
   );
