@@ -97,10 +97,8 @@ function keepAtEnd(area: HTMLElement, bond: Bond): void {
 function rememberScroll(area: HTMLElement, bond: Bond): void {
   // With a new size the browser moves the words before anybody else can.
   if (placed.get(area) !== sizeOf(area)) return;
-  const state = threadState(bond);
-  const { page, last } = lettersOn(bond);
   const isAtEnd = area.scrollHeight - area.clientHeight - area.scrollTop <= NEAR_END;
-  state.scroll = isAtEnd && page === last ? undefined : area.scrollTop;
+  threadState(bond).scroll = isAtEnd ? undefined : area.scrollTop;
 }
 
 /**
