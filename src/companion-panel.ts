@@ -6,6 +6,7 @@ import { mediumType } from "../contract/guest";
 import type { Appearance } from "../contract/library";
 import { applyAppearance, followAppearance } from "../kit/appearance";
 import { failureText, showStatus } from "../kit/failures";
+import { stepByField, writeInto } from "../kit/field-steps";
 import { element, fill, html } from "../kit/markup";
 import { tellOfCutPaste } from "../kit/pasted-text";
 import { pressOnce } from "../kit/press-once";
@@ -285,8 +286,7 @@ async function converse(stream: MediaStream, signal: AbortSignal): Promise<void>
 
 /** What was said and not answered can be sent by hand. */
 function keepWords(text: string): void {
-  input.value = [input.value, text].filter(Boolean).join("\n");
-  keepDraft();
+  writeInto(input, [input.value, text].filter(Boolean).join("\n"));
 }
 
 function endCall(): void {
@@ -348,6 +348,7 @@ addEventListener("pagehide", () => call?.abort());
 
 dropBrokenPictures(document);
 pressOnce();
+stepByField();
 tellOfCutPaste(sentence => say(sentence, true));
 document.body.append(page);
 showControls();

@@ -125,6 +125,9 @@ test("a branching story is written from the starter, tried, undone and published
   await page.keyboard.press("Shift+ArrowRight");
   await press("替换选中原文");
   await expect.poll(() => field("正文").inputValue()).toBe("雾号响了号");
+  await field("正文").press("Control+z");
+  expect(await field("正文").inputValue()).toBe("雾号");
+  await page.keyboard.press("Control+Shift+z");
 
   // One help at a time, which says for which text it writes.
   const helps = page.locator(".la-floating h3");
@@ -241,7 +244,7 @@ test("a template that covers an author's conditions can be taken back", async ()
   const before = await rules();
   await press("填入交信规则模板");
   expect((await rules())[0]).toContain("持有信件");
-  for (const _ of before) await page.keyboard.press("Control+z");
+  for (const field of await page.locator("dialog textarea").all()) await field.press("Control+z");
   expect(await rules()).toEqual(before);
   await page.keyboard.press("Escape");
 });

@@ -164,8 +164,9 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
     const written = ["雾起。船来了。\n", "一。\n\n二。"];
     expect(await backAndForth()).toEqual(written);
     // The browser's menu.
+    const browser = await page.context().newCDPSession(page);
     for (const [at, command] of ["undo", "redo"].entries()) {
-      await page.evaluate(command => document.execCommand(command), command);
+      await browser.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
       expect(await text(page)).toBe(written[at]);
     }
     await keyboard.press("Escape");

@@ -35,6 +35,7 @@ export function readOn({ place }: Play): void {
 /** The sheet on which the player writes. It stays writable while a reply comes in. */
 export function DraftBox({ play }: { play: Play }) {
   const draft = usePart(play, state => state.draft);
+  const openId = usePart(play, state => state.openId);
   const work = usePart(play, state => state.work);
   const isOpen = usePart(play, state => state.opening.state === "ready");
   const isOpening = usePart(play, state => state.opening.state === "loading");
@@ -62,6 +63,7 @@ export function DraftBox({ play }: { play: Play }) {
       {work && <div className="ui-tide" />}
       <textarea
         id={FIELD}
+        data-text-of={openId}
         ref={goBehind}
         rows={2}
         aria-label="输入消息"

@@ -5,6 +5,7 @@ import "./site-layout.css";
 import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
+import { stepByField } from "../../kit/field-steps";
 import { pressOnce } from "../../kit/press-once";
 import { sayWhatWasCut } from "../controls/cut-paste";
 import { keepFocus } from "../controls/keep-focus";
@@ -28,6 +29,7 @@ void arrival.then(draw);
 askOverDialogs();
 keepFocus();
 pressOnce();
+stepByField();
 sayWhatWasCut();
 
 /** The studio waits until its author is known. A story doesn't: here there is only the one reader. */

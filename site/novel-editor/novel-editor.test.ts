@@ -43,7 +43,7 @@ async function openLeft(text: string, revisions: [id: string, text: string][] = 
     leave() {},
   });
   open(async () => novel);
-  const shown = () => document.querySelector<HTMLTextAreaElement>("[name=text]")?.value;
+  const shown = () => document.querySelector("textarea")?.value;
   await vi.waitFor(() => expect(shown()).toBe(text));
   return { keep, end, texts: () => keep.mock.lastCall?.[0]?.novel.chapters.map(one => one.text) };
 }
@@ -92,24 +92,10 @@ test("what wasn't saved stands over or beside what another window has saved sinc
   const beside = () => document.querySelector(".novel-revised")?.textContent;
   expect(beside()).toBe("岸边。\n\n远岸。");
   // A model could write its text again, but nobody theirs.
-  const field = document.querySelector("[name=text]") as HTMLTextAreaElement;
+  const field = document.querySelector("textarea") as HTMLTextAreaElement;
   field.value = "岸，";
   field.dispatchEvent(new Event("input"));
   expect(beside()).toBe("岸边。\n\n远岸。");
   document.querySelector<HTMLElement>("[data-act=drop]")?.click();
   expect([beside(), document.querySelector(".novel-question")]).toEqual(["岸边。\n\n远岸。", expect.anything()]);
-});
-
-test("what an input method has composed is taken back word by word", async () => {
-  await openLeft("潮。");
-  const field = document.querySelector("[name=text]") as HTMLTextAreaElement;
-  for (const value of ["潮。你好", "潮。你好世界"]) {
-    field.value = value;
-    field.dispatchEvent(new CompositionEvent("compositionend"));
-  }
-  const takeBack = () => field.dispatchEvent(new KeyboardEvent("keydown", { key: "z", ctrlKey: true }));
-  takeBack();
-  expect(field.value).toBe("潮。你好");
-  takeBack();
-  expect(field.value).toBe("潮。");
 });

@@ -1,19 +1,9 @@
 import type { NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { element, html } from "../../kit/markup";
-import { commandOf, onSaveKey } from "../../kit/save-key";
+import { onSaveKey } from "../../kit/save-key";
 import { closeByWayBack } from "../../kit/way-back";
 import { drop, polish, polishAll, stopModel, take } from "./novel-revisions";
-import {
-  clearEditor,
-  layOut,
-  messageOf,
-  type NovelEditor,
-  readField,
-  say,
-  stepField,
-  toggleReading,
-  write,
-} from "./open-editor";
+import { clearEditor, layOut, messageOf, type NovelEditor, say, toggleReading, write } from "./open-editor";
 import { type EditsKeeper, keepEdits } from "./unsaved-edits";
 import "./novel-editor.css";
 
@@ -112,28 +102,11 @@ async function ask(words: string, answer: string): Promise<boolean> {
 /** Puts a loaded novel into the dialog. Gives what ends everything that still runs. */
 function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest, keeper: EditsKeeper): () => void {
   const editor = layOut(dialog, novel, request, keeper);
-  const { chapterField, textField } = editor.parts;
   dialog.addEventListener("click", event => {
     const act = (event.target as Element).closest<HTMLElement>("[data-act]")?.dataset.act;
     void acts.get(act)?.(editor);
   });
   onSaveKey(dialog, () => void write(editor, "save"));
-  for (const name of ["titleField", "chapterField", "textField"] as const) {
-    const field: HTMLElement = editor.parts[name];
-    for (const type of ["input", "compositionend"] as const)
-      field.addEventListener(type, event => readField(editor, name, event as InputEvent));
-    field.addEventListener("keydown", event => {
-      const command = commandOf(event);
-      if (command !== "z" && command !== "y") return;
-      event.preventDefault();
-      stepField(editor, name, command === "y" || event.shiftKey);
-    });
-  }
-  chapterField.addEventListener("keydown", event => {
-    if (event.key !== "Enter") return;
-    event.preventDefault();
-    textField.focus();
-  });
   return () => {
     stopModel(editor);
     clearEditor(editor);
@@ -180,10 +153,6 @@ const frame = html`
         <p class="novel-count l-muted"></p>
       </div>
       <div class="novel-room">
-        <div class="ui-paper novel-sheet">
-          <input name="chapter" maxlength="200" aria-label="章节标题" placeholder="章节标题" autocomplete="off">
-          <textarea name="text" rows="10" spellcheck="false" aria-label="章节正文" placeholder="章节正文"></textarea>
-        </div>
         <details class="novel-gallery" hidden></details>
         <section class="novel-revision" aria-labelledby="novel-revision" hidden>
           <header>

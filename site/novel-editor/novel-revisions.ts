@@ -1,9 +1,10 @@
 import type { OpenedChapter } from "../../contract/novel";
+import { writeInto } from "../../kit/field-steps";
 import { endOf } from "../../story/plain-text";
 import {
-  change,
   type NovelEditor,
   setRevision,
+  sheetOf,
   showChapter,
   tell,
   tellFailure,
@@ -76,19 +77,20 @@ export function take(editor: NovelEditor, taken: OpenedChapter[]): void {
   for (const chapter of taken) {
     const text = editor.revisions.get(chapter.id);
     if (text === undefined) continue;
-    change(editor, chapter, "text", text);
+    const { textField } = sheetOf(editor, chapter);
+    writeInto(textField, text, textField.selectionStart);
     setRevision(editor, chapter, null);
   }
-  const { room, textField } = editor.parts;
+  const { room } = editor.parts;
   const { scrollTop } = room;
   showChapter(editor, editor.chapter);
-  textField.focus({ preventScroll: true });
+  sheetOf(editor).textField.focus({ preventScroll: true });
   room.scrollTop = scrollTop;
 }
 
 export function drop(editor: NovelEditor): void {
   setRevision(editor, editor.chapter, null);
   updatePreview(editor);
-  editor.parts.textField.focus({ preventScroll: true });
+  sheetOf(editor).textField.focus({ preventScroll: true });
   tell(editor, "已舍弃本章修订。");
 }

@@ -1,6 +1,7 @@
 import type { NovelFormat, NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { failureText } from "../../kit/failures";
-import { goStep, isTyping, noteStep, type TextSteps } from "../../kit/text-steps";
+import { addBehind } from "../../kit/field-steps";
+import { element, html } from "../../kit/markup";
 import { type Contents, createContents } from "./novel-contents";
 import { createGallery, type Gallery } from "./novel-gallery";
 import { createReader, type Reader } from "./read-aloud";
@@ -14,10 +15,14 @@ interface Piece {
   text?: string;
 }
 
-type Written = keyof Piece;
-
-/** The fields in which a novel is written. */
-export type Field = "titleField" | "chapterField" | "textField";
+/** Where a chapter is written. Its fields know what was done there, and where its writer was. */
+interface Sheet {
+  paper: HTMLElement;
+  titleField: HTMLInputElement;
+  textField: HTMLTextAreaElement;
+  /** How far it was scrolled when another one was shown. */
+  top: number;
+}
 
 /** An opened novel in front of its writer. */
 export interface NovelEditor {
@@ -37,10 +42,8 @@ export interface NovelEditor {
   revisions: Map<string, string>;
   /** Ids of the chapters whose rewritten text no model wrote: it is the writer's own, and stands nowhere else. */
   own: Set<string>;
-  /** What the writer has done to the novel's title and to each chapter since it was opened. */
-  steps: Record<Written, Map<Piece, TextSteps>>;
-  /** Where the writer was in a chapter, by its id. */
-  places: Map<string, { top: number; caret: number }>;
+  /** Those that have been needed so far. */
+  sheets: Map<OpenedChapter, Sheet>;
   edits: number;
   savedEdits: number;
   isBusy: boolean;
@@ -59,8 +62,6 @@ function partsOf(dialog: HTMLDialogElement) {
     tide: find<HTMLElement>(".ui-tide"),
     count: find<HTMLElement>(".novel-count"),
     titleField: find<HTMLInputElement>("[name=title]"),
-    chapterField: find<HTMLInputElement>("[name=chapter]"),
-    textField: find<HTMLTextAreaElement>("[name=text]"),
     formatField: find<HTMLSelectElement>("[name=format]"),
     revision: find<HTMLElement>(".novel-revision"),
     revised: find<HTMLElement>(".novel-revised"),
@@ -95,7 +96,7 @@ export function layOut(
       list,
       chapters,
       chapter => showChapter(editor, chapter),
-      () => parts.textField.focus(),
+      () => sheetOf(editor).textField.focus(),
     ),
     gallery: createGallery(illustrations, request, {
       onChange() {
@@ -111,8 +112,7 @@ export function layOut(
     chapter: chapters[0] as OpenedChapter,
     revisions: left?.revisions ?? new Map(),
     own: left?.own ?? new Set(),
-    steps: { title: new Map(), text: new Map() },
-    places: new Map(),
+    sheets: new Map(),
     edits: left && !left.isSaved ? 1 : 0,
     savedEdits: 0,
     isBusy: false,
@@ -122,6 +122,7 @@ export function layOut(
 
   (dialog.querySelector(".novel-source") as HTMLElement).textContent = novel.source;
   parts.titleField.value = novel.title;
+  follow(editor, parts.titleField, novel, "title");
   const canSpeak = "speechSynthesis" in window;
   parts.readButton.disabled = !canSpeak;
   parts.readButton.title = canSpeak ? "使用系统语音朗读当前章节" : "此系统没有提供本机朗读能力";
@@ -194,19 +195,47 @@ export const tellFailure = (editor: NovelEditor, error: unknown): void =>
   tell(editor, messageOf(error, "操作失败，请重试。"), true);
 
 export function showChapter(editor: NovelEditor, next: OpenedChapter): void {
-  const { novel, parts, places, contents, gallery, reader } = editor;
-  const { textField, chapterField } = parts;
+  const { novel, parts, contents, gallery, reader } = editor;
+  const { room } = parts;
   reader.stop();
-  places.set(editor.chapter.id, { top: parts.room.scrollTop, caret: textField.selectionStart });
+  const last = sheetOf(editor);
+  last.top = room.scrollTop;
   editor.chapter = next;
   contents.select(novel.chapters.indexOf(next));
-  chapterField.value = next.title;
-  if (textField.value !== next.text) textField.value = next.text;
+  const { paper, top } = sheetOf(editor);
+  if (!paper.isConnected) {
+    last.paper.remove();
+    room.prepend(paper);
+  }
   updatePreview(editor);
   gallery.show(next);
-  const { top, caret } = places.get(next.id) ?? { top: 0, caret: 0 };
-  textField.setSelectionRange(caret, caret);
-  parts.room.scrollTop = top;
+  room.scrollTop = top;
+}
+
+/** The sheet of a chapter, or of the one that is shown. */
+export function sheetOf(editor: NovelEditor, chapter = editor.chapter): Sheet {
+  const known = editor.sheets.get(chapter);
+  if (known) return known;
+  const paper = element(html`
+    <div class="ui-paper novel-sheet">
+      <input maxlength="200" aria-label="章节标题" placeholder="章节标题" autocomplete="off">
+      <textarea rows="10" spellcheck="false" aria-label="章节正文" placeholder="章节正文"></textarea>
+    </div>`);
+  const titleField = paper.querySelector("input") as HTMLInputElement;
+  const textField = paper.querySelector("textarea") as HTMLTextAreaElement;
+  titleField.value = chapter.title;
+  textField.value = chapter.text;
+  textField.setSelectionRange(0, 0);
+  titleField.addEventListener("keydown", event => {
+    if (event.key !== "Enter") return;
+    event.preventDefault();
+    textField.focus();
+  });
+  follow(editor, titleField, chapter, "title");
+  follow(editor, textField, chapter, "text");
+  const sheet = { paper, titleField, textField, top: 0 };
+  editor.sheets.set(chapter, sheet);
+  return sheet;
 }
 
 /** The rewritten text beside the writer's own, where there is one. */
@@ -250,66 +279,22 @@ function noteEdit(editor: NovelEditor): void {
   tell(editor, UNSAVED);
 }
 
-const writtenIn = ({ novel, chapter }: NovelEditor, field: Field): [Piece, Written] =>
-  field === "titleField" ? [novel, "title"] : [chapter, field === "textField" ? "text" : "title"];
-
-/** Takes over what was written in a field. A word that is still being composed isn't written yet. */
-export function readField(editor: NovelEditor, field: Field, event: Partial<InputEvent>): void {
-  const { inputType = "", isComposing } = event;
-  const { value, selectionEnd } = editor.parts[field];
-  // From the browser's menu. What it has put there itself may be wrong.
-  if (inputType.startsWith("history")) stepField(editor, field, inputType === "historyRedo");
-  else if (!isComposing) change(editor, ...writtenIn(editor, field), value, selectionEnd ?? 0, isTyping(event));
-}
-
-/** Changes the novel's title or a chapter so that their writer can take that back. */
-export function change(
+/** Takes over what is written in a field. A word that is still being composed isn't written yet. */
+function follow(
   editor: NovelEditor,
+  field: HTMLInputElement | HTMLTextAreaElement,
   piece: Piece,
-  name: Written,
-  value: string,
-  caret = 0,
-  isTyped = false,
+  name: keyof Piece,
 ): void {
-  const before = piece[name] ?? "";
-  if (value === before) return;
-  noteStep(stepsOf(editor, piece, name), before, value, caret, isTyped);
-  put(editor, piece, name, value);
-}
-
-function put(editor: NovelEditor, piece: Piece, name: Written, value: string): void {
   const { novel, contents, reader } = editor;
-  piece[name] = value;
-  if (name === "text") reader.stop();
-  else if (piece !== novel) contents.rename(novel.chapters.indexOf(piece as OpenedChapter), value);
-  noteEdit(editor);
-}
-
-function stepsOf({ steps }: NovelEditor, piece: Piece, name: Written): TextSteps {
-  const known = steps[name].get(piece) ?? { done: [], undone: [] };
-  steps[name].set(piece, known);
-  return known;
-}
-
-/**
- * Takes back what was last done in a field, to the open chapter where it shows one, or does it again. The browser would do that to
- * the field that was written in last, whatever chapter it shows; and in Chromium, what was put in the place of a text that ends
- * with an empty line doesn't come again.
- */
-export function stepField(editor: NovelEditor, at: Field, isForth: boolean): void {
-  const [piece, name] = writtenIn(editor, at);
-  const field: HTMLInputElement | HTMLTextAreaElement = editor.parts[at];
-  // A word that is being composed is written with this, so that it can come again.
-  field.blur();
-  const text = piece[name] ?? "";
-  const step = field.readOnly ? undefined : goStep(stepsOf(editor, piece, name), isForth, text);
-  field.value = step?.text ?? text;
-  if (step) {
-    field.setSelectionRange(step.caret, step.caret);
-    put(editor, piece, name, step.text);
-  }
-  // Brings the caret into sight.
-  field.focus();
+  const read = ({ isComposing }: Partial<InputEvent>) => {
+    if (isComposing || field.value === piece[name]) return;
+    piece[name] = field.value;
+    if (name === "text") reader.stop();
+    else if (piece !== novel) contents.rename(novel.chapters.indexOf(piece as OpenedChapter), field.value);
+    noteEdit(editor);
+  };
+  for (const type of ["input", "compositionend"] as const) field.addEventListener(type, read);
 }
 
 type Work = "polish" | "write";
@@ -320,7 +305,8 @@ function setBusy(editor: NovelEditor, work: Work | ""): void {
   const isBusy = work !== "";
   const isPolishing = work === "polish";
   editor.isBusy = isBusy;
-  for (const field of [parts.titleField, parts.chapterField, parts.textField]) field.readOnly = isPolishing;
+  const { titleField, textField } = sheetOf(editor);
+  for (const field of [parts.titleField, titleField, textField]) field.readOnly = isPolishing;
   contents.setDisabled(isPolishing);
   for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-busy=off]")) button.disabled = isBusy;
   for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-model]"))
@@ -415,28 +401,28 @@ function meetStory(editor: NovelEditor, now: OpenedNovel): boolean {
  * meanwhile, only a text that nobody has touched can follow.
  */
 function goOn(editor: NovelEditor, chapter: OpenedChapter, next: OpenedChapter): void {
-  const { told, revisions, own, steps, parts, gallery } = editor;
+  const { told, revisions, own, gallery } = editor;
+  const { textField } = sheetOf(editor, chapter);
   const before = told.get(chapter.id) ?? "";
   const hasGrown = next.text.startsWith(before);
   const rest = next.text.slice(before.length);
   const revision = revisions.get(chapter.id);
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
-  if (!hasGrown) {
-    steps.text.delete(chapter);
+  if (hasGrown) {
+    addBehind(textField, rest);
+    if (revision !== undefined) revisions.set(chapter.id, revision + rest);
+  } else {
+    textField.value = next.text;
     if (!own.has(chapter.id)) setRevision(editor, chapter, null);
-  } else if (revision !== undefined) revisions.set(chapter.id, revision + rest);
+  }
   Object.assign(chapter, {
     text: hasGrown ? chapter.text + rest : next.text,
     turnIds: next.turnIds,
     illustrations: [...chapter.illustrations, ...pictures],
     imageCount: chapter.imageCount + pictures.length,
   });
-  if (chapter !== editor.chapter) return;
-  const { textField } = parts;
-  if (hasGrown) textField.setRangeText(rest, textField.value.length, textField.value.length, "preserve");
-  else textField.value = next.text;
-  if (pictures.length > 0) gallery.show(chapter);
+  if (chapter === editor.chapter && pictures.length > 0) gallery.show(chapter);
 }
 
 const editsOf = ({ novel: { revision, title, chapters }, parts }: NovelEditor) => ({
@@ -456,7 +442,7 @@ function showMissingTitle(editor: NovelEditor): void {
   if (!novel.title.trim()) parts.titleField.focus();
   else if (untitled) {
     showChapter(editor, untitled);
-    parts.chapterField.focus();
+    sheetOf(editor).titleField.focus();
   }
 }
 

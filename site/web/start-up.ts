@@ -1,3 +1,4 @@
+import { stepByField } from "../../kit/field-steps";
 import { pressOnce } from "../../kit/press-once";
 import { sayWhatWasCut } from "../controls/cut-paste";
 import { keepFocus } from "../controls/keep-focus";
@@ -16,6 +17,7 @@ export function startUp(): void {
   askOverDialogs();
   keepFocus();
   pressOnce();
+  stepByField();
   sayWhatWasCut();
   keepTranslatable(document.body);
 }

@@ -264,7 +264,7 @@ function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
         <div class="wr-draft ${reply && "running"}">
           ${reply && html`<div class="ui-tide"></div>`}
           ${failure && html`<p class="ui-error" data-key="failure">${failure}</p>`}
-          <textarea name="draft" aria-label="${displayLabel("聊天消息")}" placeholder="${displayLabel("给对方写一条消息")}…" maxlength="16000" data-submit="send" aria-describedby="bond-keys" translate="no" ${reply && !reply.isElsewhere && "readonly"}></textarea>
+          <textarea name="draft" data-text-of="${bond.id}" aria-label="${displayLabel("聊天消息")}" placeholder="${displayLabel("给对方写一条消息")}…" maxlength="16000" data-submit="send" aria-describedby="bond-keys" translate="no" ${reply && !reply.isElsewhere && "readonly"}></textarea>
           <footer><span id="bond-keys" dir="ltr">${!reply && isConnected && html`Ctrl Enter <span class="la-fixed">发送</span>`}</span>${
             reply
               ? button("stop", "停止生成", "", "")

@@ -1,5 +1,6 @@
 import type { Choice, Flags } from "../../contract/library";
 import { keepEntries } from "../../kit/dialogs";
+import { writeInto } from "../../kit/field-steps";
 import { entry } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -60,9 +61,9 @@ export function editFlags(ctx: PageContext, place: string, choiceNow: () => Choi
   );
   box.querySelector("[data-sample]")?.addEventListener("click", () => {
     for (const [name, value] of Object.entries(sample)) {
-      (box.querySelector(`[name=${name}]`) as HTMLTextAreaElement).select();
-      // As if it were typed, so that Ctrl+Z brings back what stood there.
-      document.execCommand("insertText", false, asText(value));
+      const field = box.querySelector(`[name=${name}]`) as HTMLTextAreaElement;
+      writeInto(field, asText(value));
+      field.focus();
     }
   });
   keepEntries(ctx, box, `${place} ${choiceNow().label}`);

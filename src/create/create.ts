@@ -4,6 +4,7 @@ import { failureText, showFailure } from "../../kit/failures";
 import { lists } from "../../kit/form-fields";
 import { nothing, stage } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { stepOfKey } from "../../kit/save-key";
 import { redraw } from "../../kit/world-redraw";
 import { titleOf } from "../../kit/world-titles";
 import { noteRelease } from "../../service/replica-studio-publish";
@@ -332,13 +333,10 @@ export function writeField(
 
 /** Text fields have their own way back through what was typed. */
 function stepByKey(section: HTMLElement, event: KeyboardEvent): void {
-  const { ctrlKey, metaKey, shiftKey, target } = event;
-  const key = event.key.toLowerCase();
-  const isForth = key === "y" || (key === "z" && shiftKey);
-  if (!(ctrlKey || metaKey) || (key !== "z" && key !== "y")) return;
-  if ((target as Element).matches("input:not([type=checkbox]), textarea")) return;
+  const step = stepOfKey(event);
+  if (!step || (event.target as Element).matches("input:not([type=checkbox]), textarea")) return;
   event.preventDefault();
-  section.querySelector<HTMLElement>(`[data-act=${isForth ? "redo" : "undo"}]`)?.click();
+  section.querySelector<HTMLElement>(`[data-act=${step === "forth" ? "redo" : "undo"}]`)?.click();
 }
 
 /** The tab has been left and drawn anew since somebody searched there. */

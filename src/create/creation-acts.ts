@@ -1,5 +1,6 @@
 import { cloneTree, isSameTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
+import { writeInto } from "../../kit/field-steps";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { openingWidget, openSiteWidget } from "../../kit/site-widget";
@@ -241,7 +242,9 @@ function help(
   return withEditor(({ draft }, id, page) => {
     const { ctx, section, changed } = page;
     const now = () => find(draft.book, id);
-    const box = () => section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
+    const path = `[data-path="node.${CSS.escape(id)}.text"]`;
+    // A copy of the draft has the same nodes.
+    const box = () => (page.editor?.draft === draft ? section.querySelector<HTMLTextAreaElement>(path) : null);
     const target: HelpTarget = {
       title: now().title,
       read() {
@@ -255,14 +258,15 @@ function help(
       },
       write(text) {
         const { record, property } = now();
-        if (record) (record as Record<string, unknown>)[property] = text;
+        const field = box();
         // Other words stand at the place of what was selected, and nobody sees that they still would be.
-        box()?.setSelectionRange(0, 0);
+        if (field) return writeInto(field, text, 0);
+        if (record) (record as Record<string, unknown>)[property] = text;
+        if (page.editor?.draft === draft) changed({ isDrawn: true });
+        else ctx.save(draft, "book").catch(() => {});
       },
     };
-    const done = () =>
-      page.editor?.draft === draft ? changed({ isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
-    return aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, done, kind, scope: section });
+    return aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, kind, scope: section });
   });
 }
 

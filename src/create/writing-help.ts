@@ -25,7 +25,6 @@ interface HelpOptions {
   target: HelpTarget;
   /** Names the target among all drafts. */
   about: string;
-  done(): void;
   kind?: HelpKind;
   /** The page that offered the help. */
   scope: HTMLElement;
@@ -52,7 +51,7 @@ export async function closeHelp(): Promise<void> {
 export async function aiHelp(
   ctx: PageContext,
   book: Book,
-  { target, about, done, kind = "开场候选", scope }: HelpOptions,
+  { target, about, kind = "开场候选", scope }: HelpOptions,
 ): Promise<void> {
   await closeHelp();
   const start = target.read() ?? "";
@@ -156,8 +155,8 @@ export async function aiHelp(
     const next = change(current, words);
     if (next === undefined) return;
     target.write(next);
-    done();
-    box.close(SENT);
+    // The draft may have been deleted elsewhere.
+    if (target.read() === next) box.close(SENT);
   }
 
   const on = (selector: string, act: () => unknown) => find(selector).addEventListener("click", () => void act());

@@ -7,6 +7,7 @@ import { isRecords } from "../../contract/loose-values";
 import { applyAppearance, spreadAppearance } from "../../kit/appearance";
 import { modal, returnFocus, toast } from "../../kit/dialogs";
 import { failureText, markShown, showFailure } from "../../kit/failures";
+import { stepByField } from "../../kit/field-steps";
 import { icon } from "../../kit/icons";
 import { element, esc, fill, html } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
@@ -245,6 +246,7 @@ function connectTools(ctx: PageContext, openQuick: () => void): void {
   document.addEventListener("close", returnFocus, true);
   dropBrokenPictures(document);
   pressOnce();
+  stepByField();
   addEventListener("keydown", event => {
     const isShortcut = event.key.toLowerCase() === "k" && (event.ctrlKey || event.metaKey);
     if (!isShortcut || document.querySelector("dialog[open]")) return;

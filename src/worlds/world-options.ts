@@ -2,6 +2,7 @@ import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } f
 import { type Fields, textOf } from "../../contract/loose-values";
 import type { WorkConfig } from "../../contract/site-config";
 import { keepEntries } from "../../kit/dialogs";
+import { writeInto } from "../../kit/field-steps";
 import { choices, entry, type Option, selectField, textField } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -237,7 +238,7 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
           makeOptional();
           fillIdentity(form, identityFields, inputs, values);
           const draft = form.elements.namedItem("draft") as HTMLTextAreaElement;
-          draft.value = startOf(text.trim(), 8000);
+          writeInto(draft, startOf(text.trim(), 8000));
           (draft.closest("label") as HTMLElement).hidden = !draft.value;
         },
       }),

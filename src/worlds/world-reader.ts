@@ -1,4 +1,5 @@
 import type { Save, Turn } from "../../contract/library";
+import { writeInto } from "../../kit/field-steps";
 import { type Acts, fill, html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext, ReaderNav } from "../../kit/page-context";
@@ -491,8 +492,7 @@ function fillDraft(reader: Reader, text: string): void {
   const next = draft ? `${draft}\n${text}` : text;
   if (next.length > draftLimit) throw new Error("输入已达到字数上限。");
   box.closest("details")?.setAttribute("open", "");
-  box.value = next;
-  box.dispatchEvent(new Event("input", { bubbles: true }));
+  writeInto(box, next);
   settle();
   focusDraft(box);
 }

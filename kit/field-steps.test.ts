@@ -1,0 +1,88 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from "vitest";
+import { addBehind, stepByField, writeInto } from "./field-steps";
+
+stepByField();
+
+let field: HTMLTextAreaElement;
+beforeEach(() => {
+  field = document.createElement("textarea");
+  document.body.replaceChildren(field);
+  field.focus();
+});
+
+const tell = (type: string, init: InputEventInit = {}) =>
+  field.dispatchEvent(new InputEvent(type, { bubbles: true, cancelable: true, inputType: "insertText", ...init }));
+
+/** What stands there once a key has been pressed or a word composed. */
+function type(text: string, isComposing = false): void {
+  tell("beforeinput", { isComposing });
+  field.value = text;
+  field.setSelectionRange(text.length, text.length);
+  tell("input", { isComposing });
+}
+
+function press(key: string, shiftKey = false): string {
+  field.dispatchEvent(new KeyboardEvent("keydown", { key, shiftKey, ctrlKey: true, bubbles: true, cancelable: true }));
+  return field.value;
+}
+
+test("a composed word is one step, whatever its letters were", () => {
+  type("潮");
+  for (const word of ["你好", "世界"]) {
+    const before = field.value;
+    for (const letters of ["n", "ni", word]) type(before + letters, true);
+    field.dispatchEvent(new CompositionEvent("compositionend", { bubbles: true }));
+  }
+  expect([press("z"), press("z"), press("z"), press("Z", true), press("y")]).toEqual([
+    "潮你好",
+    "潮",
+    "",
+    "潮",
+    "潮你好",
+  ]);
+});
+
+test("the browser's menu goes the same way, and not to the field that was written in last", () => {
+  const other = document.createElement("input");
+  document.body.append(other);
+  type("潮");
+  other.focus();
+  const inputType = "historyUndo";
+  expect([tell("beforeinput", { inputType }), field.value]).toEqual([false, "潮"]);
+  field.focus();
+  type("潮起");
+  expect(tell("beforeinput", { inputType })).toBe(true);
+  field.value = "起";
+  tell("input", { inputType });
+  expect(field.value).toBe("");
+});
+
+test("what the page has put into a field is taken back only where it says so", () => {
+  type("潮");
+  writeInto(field, "潮起。");
+  addBehind(field, "船来了。");
+  expect(press("z")).toBe("潮船来了。");
+  field.value = "另一窗口的字";
+  expect(press("z")).toBe("另一窗口的字");
+  type("");
+  field.dataset.textOf = "another";
+  expect(press("z")).toBe("");
+});
+
+test("the page hears of each step, and of a change when its writer leaves, but not that they have gone meanwhile", () => {
+  const heard: string[] = [];
+  type("潮");
+  for (const name of ["input", "change", "focusout", "focusin"])
+    document.addEventListener(name, () => heard.push(name), true);
+  press("z");
+  expect(heard).toEqual(["input"]);
+  field.blur();
+  expect(heard).toEqual(["input", "change", "focusout"]);
+});
+
+test("a text that can only be read stays", () => {
+  type("潮");
+  field.readOnly = true;
+  expect(press("z")).toBe("潮");
+});
