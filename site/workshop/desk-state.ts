@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { Chapter, Production, WorkContent, WorkRow } from "../../contract/works";
 import { rowKey, textOfRow } from "../../kit/row-keys";
 import { ask } from "../controls/ask";
@@ -23,8 +24,6 @@ export function useDesk(props: DeskProps) {
   const [view, setView] = useState<DeskView>(() => defaultDeskView(work.kind));
   /** The keys of ticked chapters. */
   const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
-  /** The chapter that was added last, until another one is shown. */
-  const [newRow, setNewRow] = useState<number>();
 
   const { history, setHistory, compose } = useHistory(content);
 
@@ -46,16 +45,11 @@ export function useDesk(props: DeskProps) {
     if (!newest.current.locked && changed !== newest.current.work.content) onChange({ content: changed });
   }
 
-  function selectRow(index: number): void {
-    setNewRow(undefined);
-    onSelect(index);
-  }
-
   function arrange(arranged: Arranged): void {
     if (newest.current.locked) return;
     setDeskContent(arranged.content);
     tick(arranged.rowSelection, arranged.content.chapters);
-    selectRow(arranged.selected);
+    onSelect(arranged.selected);
   }
 
   /** Shows where something has been undone. */
@@ -65,7 +59,7 @@ export function useDesk(props: DeskProps) {
     onChange({ content: step.content });
     const index = changedRow(content, step.content);
     const last = (step.content.chapters?.length ?? 0) - 1;
-    if (index !== undefined) selectRow(Math.min(index, Math.max(last, 0)));
+    if (index !== undefined) onSelect(Math.min(index, Math.max(last, 0)));
   }
 
   const setContentField = <Name extends keyof WorkContent>(name: Name, value: WorkContent[Name]) =>
@@ -75,10 +69,7 @@ export function useDesk(props: DeskProps) {
 
   return {
     view,
-    switchView(next: DeskView): void {
-      setNewRow(undefined);
-      setView(next);
-    },
+    switchView: setView,
     compose,
 
     chapters: {
@@ -87,12 +78,11 @@ export function useDesk(props: DeskProps) {
       row,
       brief: content.production?.chapter_briefs?.[current] ?? "",
       rowSelection,
-      newRow,
       locked,
       canAdd: canAddRows(work),
       canDuplicate: !!row && canAddRows(work, targets.length),
 
-      selectRow,
+      selectRow: onSelect,
       updateCurrentRow: (changes: Partial<Chapter>) => setDeskContent(updateRow(work, current, changes)),
       setBrief: (brief: string) =>
         setProductionField("chapter_briefs", { ...content.production?.chapter_briefs, [current]: brief }),
@@ -102,8 +92,8 @@ export function useDesk(props: DeskProps) {
 
       addRow(): void {
         if (!canAddRows(work) || locked) return;
-        arrange(addRow(work));
-        setNewRow(rows.length);
+        flushSync(() => arrange(addRow(work)));
+        document.querySelector<HTMLElement>(".lpb-head")?.focus();
       },
       duplicateRows: () => arrange(duplicateRows(work, targets)),
       shiftTargets: (direction: -1 | 1) => arrange(shiftTargets(work, rowSelection, current, direction)),

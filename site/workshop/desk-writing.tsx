@@ -92,7 +92,7 @@ export function WritingView(parts: WritingParts) {
 
 /** What a chapter is called, what it is to tell, and the text. */
 function Sheet({ chapters, assistant, places, language, row }: WritingParts & { row: Chapter }) {
-  const { rows, current, brief, locked } = chapters;
+  const { rows, brief, locked } = chapters;
   const { dir } = useLanguage();
   const titleLabel = workshopText("章节标题");
   return (
@@ -104,8 +104,6 @@ function Sheet({ chapters, assistant, places, language, row }: WritingParts & { 
           aria-label={titleLabel}
           placeholder={titleLabel}
           maxLength={MOST_CHAPTER_TITLE_LETTERS}
-          // The author has just asked for the chapter.
-          autoFocus={chapters.newRow === current}
           readOnly={locked}
           value={row.title}
           onWrite={title => chapters.updateCurrentRow({ title })}
