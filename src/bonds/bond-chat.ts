@@ -57,7 +57,8 @@ interface View {
   section: HTMLElement;
   /** The people whom the reader could invite next; absent until they have been looked for. */
   recent?: Encounter[];
-  typing?: number;
+  /** To whom something has been typed that isn't saved yet. */
+  typing?: { bond: Bond; timer: number };
   /** Settles when the word is there that is being composed. Whatever would change the page waits for it. */
   word?: Promise<void>;
 }
@@ -406,17 +407,18 @@ function onInput(view: View, { name, value }: HTMLInputElement): void {
   const bond = shownBond(view);
   if (!bond || name !== "draft") return;
   bond.draft = value;
-  clearTimeout(view.typing);
-  view.typing = window.setTimeout(() => keepDraft(view), TYPING_MS);
+  clearTimeout(view.typing?.timer);
+  view.typing = { bond, timer: window.setTimeout(() => keepDraft(view), TYPING_MS) };
 }
 
 /** Typed words are saved when the writer pauses, or goes elsewhere. */
 function keepDraft(view: View): void {
-  if (view.typing === undefined) return;
-  clearTimeout(view.typing);
+  const { ctx, typing } = view;
+  if (!typing) return;
+  clearTimeout(typing.timer);
   view.typing = undefined;
   // The save queue tells the user of a failure.
-  view.ctx.save(view.ctx.db.bonds).catch(() => {});
+  ctx.save(typing.bond, "draft").catch(() => {});
 }
 
 function drawLetters({ section }: View, bond: Bond): void {
