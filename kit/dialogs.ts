@@ -133,16 +133,24 @@ export async function workInDialog(
   }
 }
 
-/** A button can't be pressed while its task runs. It then gets the focus back, unless the user has gone on. */
+/** A button can't be pressed while its task runs. */
 export async function whileResting(button: HTMLButtonElement, task: () => Promise<unknown>): Promise<void> {
-  const hadFocus = document.activeElement === button;
+  const giveBack = holdFocus();
   button.disabled = true;
   try {
     await task();
   } finally {
     button.disabled = false;
-    if (hadFocus && document.activeElement === document.body) button.focus({ preventScroll: true });
+    giveBack();
   }
+}
+
+/** A button that rests loses the focus. Afterwards it gets that back, unless the user has gone on. */
+export function holdFocus(): () => void {
+  const button = document.activeElement as HTMLElement | null;
+  return () => {
+    if (document.activeElement === document.body) button?.focus({ preventScroll: true });
+  };
 }
 
 /** For a dialog whose answer can't be taken back. */

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { Bond } from "../../contract/library";
 import { FIGURE_GONE } from "../../contract/model-address";
 import type { PageContext } from "../../kit/page-context";
-import { meshDialog } from "./bond-appearance";
+import { meshDialog, portraitDialog } from "./bond-appearance";
 
 afterEach(() => document.querySelector("dialog")?.close());
 
@@ -43,4 +43,18 @@ test("whoever closes the dialog during an order and opens it again reads there h
     expect(document.querySelector("[role=status]")?.textContent).toBe("请先保存 Meshy API 密钥。"),
   );
   expect(order()?.disabled).toBe(false);
+});
+
+test("whoever orders a portrait by keyboard goes on at its button", async () => {
+  const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
+  const settings = { mediaModels: { image: { model: "painter" } } };
+  const api = { generateMessageMedia: async () => ({ dataUrl: "data:image/png;base64,AA==" }) };
+  portraitDialog({ db: { bonds: [bond], settings }, api } as unknown as PageContext, bond, () => {});
+  const draw = document.querySelector<HTMLButtonElement>("[data-draw]");
+  draw?.focus();
+  draw?.click();
+  // As browsers do with a button that can't be pressed any more.
+  draw?.blur();
+  await vi.waitFor(() => expect(draw?.disabled).toBe(false));
+  expect(document.activeElement).toBe(draw);
 });

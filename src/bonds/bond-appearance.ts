@@ -1,6 +1,6 @@
 import type { Bond, FigureTask } from "../../contract/library";
 import { FIGURE_GONE, MESHY_BASE_URL } from "../../contract/model-address";
-import { keepEntries } from "../../kit/dialogs";
+import { holdFocus, keepEntries, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -59,13 +59,12 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
 
   async function paint(): Promise<void> {
     const text = look.value.trim();
-    if (drawing) return;
     if (!text) {
       showStatus(status, "请输入人物外观。", true);
       return;
     }
     const { signal } = (drawing = new AbortController());
-    draw.disabled = confirm.disabled = true;
+    confirm.disabled = true;
     showStatus(status, "正在生成画像…");
     try {
       const prompt = `为${bond.character.name}绘制适合作为头像的单人半身肖像。\n${text}`;
@@ -76,14 +75,12 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
     } catch (error) {
       if (!signal.aborted) showStatus(status, failureText(error), true);
     } finally {
-      drawing = undefined;
-      draw.disabled = false;
       confirm.disabled = !work.portrait;
     }
   }
   showPortrait();
   keepEntries(ctx, box, bond.id);
-  draw.addEventListener("click", () => void paint());
+  draw.addEventListener("click", () => void whileResting(draw, paint));
   box.addEventListener("close", () => drawing?.abort());
 }
 
@@ -170,6 +167,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
   async function run(step: Step): Promise<void> {
     if (isBusy || (step === "create" && work.order)) return;
     clearTimeout(poll);
+    const giveBack = holdFocus();
     isBusy = true;
     const answer = take(step);
     if (step === "create") work.order = answer;
@@ -185,6 +183,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     isBusy = false;
     if (step === "create") work.order = undefined;
     show(message, hasFailed);
+    giveBack();
     if (box.open && !hasFailed && isRunning(bond.meshTask)) poll = window.setTimeout(() => void run("status"), POLL_MS);
   }
 

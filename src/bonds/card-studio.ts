@@ -1,7 +1,7 @@
 import type { Bond, Book, Character, Draft, SiteConfig, StoryNode } from "../../contract/library";
 import { isRecord } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
-import { openDialog, whileResting } from "../../kit/dialogs";
+import { holdFocus, openDialog, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { icon } from "../../kit/icons";
 import { fill, html, type Markup, runActs } from "../../kit/markup";
@@ -256,7 +256,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
 
   /** A tool saves the draft first, and says how it went. */
   async function use(work: () => Promise<string>): Promise<void> {
-    const pressed = document.activeElement as HTMLElement;
+    const giveBack = holdFocus();
     const buttons = [...box.querySelectorAll<HTMLButtonElement>("[data-act]")];
     for (const one of buttons) one.disabled = true;
     clearTimeout(timer);
@@ -270,7 +270,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
       say(failureText(error), true);
     } finally {
       for (const one of buttons) one.disabled = false;
-      if (document.activeElement === document.body) pressed.focus({ preventScroll: true });
+      giveBack();
     }
   }
 
