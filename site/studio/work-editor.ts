@@ -13,6 +13,7 @@ import {
   type WorkChange,
 } from "../../contract/studio";
 import { followRows, textOfRow } from "../../kit/row-keys";
+import { keepCaret } from "../controls/keep-caret";
 import { change, type Store } from "../controls/store";
 import { recall } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
@@ -453,7 +454,8 @@ async function takeOver(editor: WorkEditor): Promise<boolean> {
   if (clash(mine.app, theirs.app) || clash(mine.config, theirs.config)) return false;
   // What was said of the last step no longer holds, such as that the work waits for its review.
   const isElsewhere = newest.app.status !== state.app.status;
-  changeWork(editor, { ...withWords(newest, mine), saved: newest, ...(isElsewhere && { notice: "" }) });
+  const news = { ...withWords(newest, mine), saved: newest, ...(isElsewhere && { notice: "" }) };
+  keepCaret(() => changeWork(editor, news));
   return true;
 }
 
