@@ -59,7 +59,7 @@ test("an author is asked before their words give way to a model's, told which ha
   expect(editor.state.config.opening_statement).toBe("旧");
   vi.mocked(ask).mockResolvedValueOnce(true);
   await aiFillAll(editor);
-  expect(editor.state.assist.notice).toMatch(/原有的作品名称、开场白已被替换.*刚写的前置词没有改动/);
+  expect(editor.state.assist.notice).toMatch(/原有的作品名称、开场白已被替换.*后来写的前置词没有改动/);
   expect(editor.state.config.opening_statement).toBe("窗外有岛。");
   // Who is writing when the answer comes goes on in their own text.
   expect(editor.state.config.pre_text).toBe("旧，还在写");

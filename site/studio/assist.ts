@@ -84,7 +84,7 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
   void rememberDraft(editor);
   const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
   const replaced = names && ` 原有的${names}已被替换，可在页面上方撤销。`;
-  changeAssist(editor, { notice: notice + replaced + (kept && ` 你刚写的${kept}没有改动。`) });
+  changeAssist(editor, { notice: notice + replaced + (kept && ` 后来写的${kept}没有改动。`) });
 }
 
 /** What a model has written in place of the entries that it was told of. What has been written there since stays. */
