@@ -27,6 +27,7 @@ export function FirstEncounter() {
   const createEncounter = useAction(async (written: EncounterForm) => {
     const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", written);
     dropMark(place);
+    fold.isOpen = false;
     // The main window has opened it already.
     if (application) application.goBack();
     else await navigate(`/studio/${studioRouteId(id)}`);
