@@ -13,7 +13,7 @@ import type {
   WriteBack,
   WrittenRevision,
 } from "../../contract/office";
-import { keepEntries } from "../../kit/dialogs";
+import { keepEntries, topmostDialog } from "../../kit/dialogs";
 import { entry, numberField, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../../kit/markup";
 import { pictureAddress } from "../../kit/picture-address";
@@ -595,6 +595,8 @@ async function writeBack(page: OfficePage, task: OfficeTask, version: OfficeVers
   // As they are on disk now: others write in them too.
   const reads = await Promise.allSettled(writableSources(task).map(file => readAgain(ask, workspaceId, [file])));
   const files = reads.flatMap(read => (read.status === "fulfilled" ? read.value : []));
+  // Some drives take long, and whoever has gone on, or pressed again, wants nothing to open by itself.
+  if (ctx.root.hidden || openTask(page) !== task || topmostDialog()) return;
   const failed = reads.find(read => read.status === "rejected");
   if (files.length === 0 && failed) throw failed.reason;
   const body = html`<div class="of-form">

@@ -431,6 +431,27 @@ test("whoever changed a draft is told which file and which new draft go without 
   expect(await told()).toEqual([undefined, undefined, "不含你做过的修改"]);
 });
 
+test("a comparison whose file was long in coming opens once, and not where somebody has gone on", async () => {
+  const one = task({ sources: [source("周.md", "旧", { path: "周.md", token: "t" })] });
+  one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
+  await open(one);
+  let read: ((_files: unknown) => void)[] = [];
+  Object.assign(answers ?? {}, { refreshSources: () => new Promise(done => read.push(done)) });
+  const arrive = async () => {
+    for (const done of read) done([{ token: "later", text: "新" }]);
+    read = [];
+    await settled();
+    return document.querySelectorAll("dialog").length;
+  };
+  await click("[data-act=apply]");
+  await click("[data-act=apply]");
+  expect(await arrive()).toBe(1);
+  await click("dialog [data-close]");
+  await click("[data-act=apply]");
+  await click(".of-tabs [data-id=bots]");
+  expect(await arrive()).toBe(0);
+});
+
 test("a run's log disturbs nobody who reads along", async () => {
   let say = (_text: string) => {};
   reply = () => new Promise(done => (say = done));
