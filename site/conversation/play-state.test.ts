@@ -4,6 +4,7 @@ import { type RunningSite, startSite } from "../../online/start";
 import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
 import { change } from "../controls/store";
+import { siteApi } from "../requests/site-api";
 import { storeSiteToken } from "../requests/site-token";
 import {
   ALL,
@@ -86,6 +87,7 @@ const until = (play: Play, holds: (state: PlayState) => boolean) =>
     play.listeners.add(look);
     look();
   });
+const placeOf = ({ place, state }: Play) => ({ app_id: place.id, conversation_id: state.openId });
 const shown = ({ state }: Play) => state.messages.map(row => row.query || row.answer);
 
 test("a turn is stored, and the story goes on from it", async () => {
@@ -544,6 +546,22 @@ test("a reply is written anew in its place", async () => {
   expect(play.state.refreshNote).toEqual({ id, state: "done", text: "已刷新这条回复。" });
   await deleteMessage(play, id);
   expect(play.state.messages.some(row => row.id === id)).toBe(false);
+});
+
+test("a reply that was written anew before its reader stopped that isn't called stopped", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  const id = play.state.messages.at(-1)?.id ?? "";
+  site.models.reply("换了一个人来开门。");
+  const answer = site.hold("POST /apps/chat-messages");
+  const refreshed = refreshReply(play, id);
+  const isStored = async () => JSON.stringify(await siteApi.get("/conversations/messages", placeOf(play)));
+  await vi.waitFor(async () => expect(await isStored()).toContain("换了一个人来开门。"));
+  stopPlayReply(play);
+  await refreshed;
+  answer();
+  expect(play.state.messages.at(-1)?.answer).toBe("换了一个人来开门。");
+  expect(play.state.refreshNote).toEqual({ id, state: "done", text: "已刷新这条回复。" });
 });
 
 test("the model that wrote last goes on on a site; in the application the settings decide until a reader chooses", () => {

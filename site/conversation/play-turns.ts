@@ -155,7 +155,9 @@ export async function refreshReply(
   pays: Pick<ChatTurnRequest, "refresh_mode"> = {},
 ): Promise<void> {
   if (!isIdle(play)) return;
-  const holds = sameView(play);
+  const isSame = sameView(play);
+  const answerIn = (messages: MessageRow[]) => messages.find(row => row.id === id)?.answer;
+  const before = answerIn(play.state.messages);
   const task = beginTask(play, "refresh");
   const note = (refreshed: RefreshNote) => change(play, { refreshNote: refreshed });
   let preview = "";
@@ -173,8 +175,12 @@ export async function refreshReply(
     preview += piece;
     noteProgress();
   });
-  if (!holds()) return;
-  if (task.controller.signal.aborted) note({ id, state: "failed", text: "已停止刷新。" });
+  await task.stopped;
+  // It may have been written before the service was told to stop, or have got lost on its way here.
+  const now = end ? before : answerIn(await reloadMessages(play, isSame).catch(() => []));
+  if (!isSame() || play.lastTask !== task) return;
+  if (now && now !== before) note({ id, state: "done", text: refreshTexts.generated });
+  else if (task.controller.signal.aborted) note({ id, state: "failed", text: "已停止刷新。" });
   else if (end?.message_id !== id || !end.answer || !("refresh_status" in end))
     note({ id, state: "failed", text: `刷新失败：${failure || "没有收到完整的刷新结果。"}` });
   else {
