@@ -272,6 +272,33 @@ test("a world that couldn't be fetched opens once the connection is back", async
   await page.getByPlaceholder("输入消息").waitFor();
 });
 
+test("what comes of a press in a dialog leaves the one that is open by then, and a search says nothing false", async () => {
+  const { page, site, visit } = web;
+  await visit("/play/cloud-ledger", "reader@example.com");
+  await page.getByRole("button", { name: "作品详情" }).click();
+  await page.getByRole("button", { name: "立即评分" }).click();
+  await page.getByRole("button", { name: "7", exact: true }).click();
+  const answer = site.hold("POST /apps/rating");
+  await page.getByRole("button", { name: "提交评分" }).click();
+  await page.keyboard.press("Escape");
+  await page.getByTitle("聊天设置").click();
+  answer();
+  await page.getByText("评分成功：7 分").waitFor();
+  expect(await page.getByRole("dialog", { name: "聊天设置" }).count()).toBe(1);
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("button", { name: "新对话" }).click();
+  await page.locator(".wr-session").nth(1).waitFor();
+  await page.getByRole("button", { name: "会话搜索" }).click();
+  await page.getByRole("searchbox").fill("炉子");
+  await page.getByRole("searchbox").press("Enter");
+  const end = site.order("GET /conversations/messages", { refuse: [503, "稍后再试。"] });
+  await page.locator(".l-found button").first().click();
+  await page.getByText("稍后再试。").waitFor();
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+  end();
+});
+
 test("without a connection every dialog of the play page says so", async () => {
   const { page, site, visit } = web;
   site.models.reply("炉子凉了。");

@@ -168,7 +168,8 @@ export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) 
           code={code}
           section={section}
           onSection={setSection}
-          onClose={() => setDialog(null)}
+          // What comes of a press in it may come when another one is open.
+          onClose={() => setDialog(now => (now === dialog ? null : now))}
         />
       )}
       {violation && <ViolationDialog text={violation} onClose={() => change(play, { violation: "" })} />}
@@ -200,7 +201,11 @@ function PlayDialog({ dialog, ...parts }: DialogParts) {
       {dialog.kind === "search" && (
         <SessionSearch
           find={(text, offset) => searchConversations(play, text, offset)}
-          select={hit => openConversation(play, hit.conversation_id, { reach: hit.message_id ?? undefined })}
+          // Why one couldn't be read stands on the page.
+          select={async ({ conversation_id, message_id }) =>
+            (await openConversation(play, conversation_id, { reach: message_id ?? undefined })) &&
+            play.state.opening.state === "ready"
+          }
           onClose={onClose}
         />
       )}
