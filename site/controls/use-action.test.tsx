@@ -101,6 +101,29 @@ test("actions that stand together tell what has come since one of them was last 
   expect(screen.text()).toBe("已删除不能保存。存删");
 });
 
+function Painting({ paint }: { paint(): Promise<string> }) {
+  const told = useTold("painting");
+  const action = useAction(paint, told);
+  return (
+    <>
+      <Outcome of={told} />
+      <ActionButton action={action}>画</ActionButton>
+    </>
+  );
+}
+
+test("what has come of an action while it wasn't on the page is told when it is there again", async () => {
+  const screen = createScreen();
+  const painting = later<string>();
+  const drawn = <Painting paint={() => painting.promise} />;
+  await screen.draw(drawn);
+  await screen.press("画");
+  await screen.draw(null);
+  await screen.after(() => painting.fail(new RequestFailure("积分不足。", 400)));
+  await screen.draw(drawn);
+  expect(screen.text()).toBe("积分不足。画");
+});
+
 function Comment({ send }: { send(fields: { text: string; images: string[] }): Promise<unknown> }) {
   const { fields, write, sending } = useWriting({ text: "", images: [] as string[] }, send);
   return (

@@ -2,6 +2,8 @@ import { use, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useReturn } from "../requests/session";
 import { beginAction, endAction } from "./keep-focus";
+import { useKept } from "./reader";
+import { change, type Store, usePart } from "./store";
 import { WordingContext } from "./wording";
 
 export interface Action<Args extends unknown[] = []> {
@@ -29,17 +31,21 @@ export interface Told extends Outcome, Pick<Action, "clear"> {
 
 const nothing: Outcome = { notice: "", failure: "" };
 
-/** For actions that stand together: when one of them begins, what came of another doesn't matter any more. */
-export function useTold(): Told {
-  const [all, setAll] = useState<Outcome[]>([]);
-  const clear = () => setAll([]);
+/**
+ * For actions that stand together: when one of them begins, what came of another doesn't matter any more. With a name, what
+ * has come while they weren't on the page is told when they are there again.
+ */
+export function useTold(keptAs?: string): Told {
+  const store = useKept(keptAs, (): Store<{ all: Outcome[] }> => ({ state: { all: [] }, listeners: new Set() }));
+  const all = usePart(store, state => state.all);
+  const clear = () => change(store, { all: [] });
   // That one must sign in has been heeded.
   useReturn(clear);
   return {
     notice: all.find(one => one.notice)?.notice ?? "",
     failure: all.find(one => one.failure)?.failure ?? "",
     clear,
-    tell: outcome => setAll(all => [outcome, ...all]),
+    tell: outcome => change(store, { all: [outcome, ...store.state.all] }),
     by: action => all.find(one => one.of === action) ?? nothing,
   };
 }

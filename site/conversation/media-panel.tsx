@@ -14,7 +14,7 @@ import { FileButton } from "../controls/file-button";
 import { Button, TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { change, type Store, usePart } from "../controls/store";
-import { type Action, useAction } from "../controls/use-action";
+import { type Action, useAction, useTold } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { listen } from "../requests/listen";
 import { siteApi } from "../requests/site-api";
@@ -90,6 +90,7 @@ interface MediaWork extends Action<[working: string, task: () => Promise<string>
 export function useMediaWork(name: string): MediaWork {
   const store = useKept(name, () => ({ state: { working: "" }, listeners: new Set<() => void>() }));
   const working = usePart(store, state => state.working);
+  const told = useTold(`outcome of ${name}`);
   const action = useAction(async (working: string, task: () => Promise<string>) => {
     change(store, { working });
     // A picture is paid for even when its window closes, so the host asks first.
@@ -100,8 +101,8 @@ export function useMediaWork(name: string): MediaWork {
       end();
       change(store, { working: "" });
     }
-  });
-  return { ...action, working, isBusy: !!working };
+  }, told);
+  return { ...action, notice: told.notice, failure: told.failure, working, isBusy: !!working };
 }
 
 /** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
