@@ -75,8 +75,14 @@ const drafts: Table = {
   "new-advanced": page => beginEmpty(page, "advanced"),
   template: page => begin(page, starterDraft()),
   async "site-import"(page) {
-    const file = await page.ctx.api.openText({ extensions: ["json"] });
-    if (file) await begin(page, importWebsiteConfig(file.text));
+    const { ctx } = page;
+    const file = await ctx.api.openText({ extensions: ["json"] });
+    if (!file) return;
+    const draft = importWebsiteConfig(file.text);
+    if (!page.editor) return begin(page, draft);
+    // While the file was chosen, the author has opened another draft, and goes on there.
+    await ctx.writes.insert(ctx.db.drafts, draft);
+    ctx.toast("网站配置已导入到「我的草稿」。");
   },
   async import({ ctx, render }) {
     await ctx.importWorld();

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Book, Choice, Draft, Save } from "../../contract/library";
 import { recordsOf } from "../../contract/loose-values";
 import { configView } from "../../service/replica-play-data";
@@ -8,6 +8,7 @@ import { advance, availableChoices, startSave } from "../../story/world-engine";
 import { addNext, addNode, duplicate, remix, removeAsset, removeNode, removePerson, starterDraft } from "./book-edits";
 import { applyRulesText, rulesText } from "./choice-conditions";
 import { writeField } from "./create";
+import { type CreationPage, creationActs } from "./creation-acts";
 import { meetNewBook, openEditor, recordStep, restoreCheckpoint, stepBack, touchDraft } from "./draft-editor";
 import { closedChoices, flagChanges } from "./playtest";
 import { locateError, movedSave } from "./publish-draft";
@@ -298,4 +299,20 @@ test.each(complaints)("%s is put right under %s", (error, tab) => {
   editor.report = { errors: [error], warnings: [] };
   locateError(editor, 0);
   expect(editor.tab).toBe(tab);
+});
+
+test("an author who opens a draft while a file is chosen stays in it", async () => {
+  const page = {
+    ctx: { db: { drafts: [] }, writes: { insert: vi.fn() }, toast: vi.fn() },
+    enter: vi.fn(),
+    changed: vi.fn(),
+  };
+  const openText = async () => {
+    Object.assign(page, { editor: openEditor(starterDraft()) });
+    return { text: '{"name":"来自文件","config":{}}' };
+  };
+  Object.assign(page.ctx, { api: { openText } });
+  await creationActs["site-import"]?.(page as unknown as CreationPage, "");
+  expect(page.ctx.writes.insert.mock.calls).toMatchObject([[[], { book: { title: "来自文件" } }]]);
+  expect(page.enter).not.toHaveBeenCalled();
 });

@@ -125,7 +125,7 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
       )}</nav>
       <span class="st-state" role="status" aria-live="off">草稿已保存</span>
     </div>
-    <div class="st-fields la-panel" data-key="${tab}" data-panel="${tab}">${panels[tab](state, versions)}</div>
+    <div class="st-fields la-panel" data-key="${draft.id} ${tab}" data-panel="${tab}">${panels[tab](state, versions)}</div>
     <footer class="st-foot" data-key="foot">
       ${act("undo", "撤销", "", "text", html`data-steps`)}${act("redo", "重做", "", "text", html`data-steps`)}
       ${act("duplicate", "另存草稿副本")}${act("checkpoint", "保留恢复点")}${draft.checkpoint && act("restore", "恢复草稿")}
