@@ -163,13 +163,18 @@ test("a step back leaves what the studio has saved meanwhile", async () => {
   await saved();
   await page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), (await stored()).id);
   const studio = await driven.guestPage("/studio/");
+  // A comma that has just been begun is no tag yet.
+  await field("标签").pressSequentially("雾，");
+  await saved();
   await studio.fill("#summary", "票根背面写着你的名字。");
   await studio.getByRole("button", { name: "保存", exact: true }).click();
   await studio.getByText("已保存 ✓").waitFor();
   await expect.poll(() => field("作品简介").inputValue()).toBe("票根背面写着你的名字。");
   // Nothing that was written here is left to be taken back.
   expect(await page.getByRole("button", { name: "撤销", exact: true }).isDisabled()).toBe(true);
-  expect((await stored()).book.summary).toBe("票根背面写着你的名字。");
+  await page.keyboard.type("港");
+  await saved();
+  expect((await stored()).book).toMatchObject({ summary: "票根背面写着你的名字。", tags: ["雾", "港"] });
   await studio.close();
   await page.getByRole("heading", { name: "作品资料" }).waitFor();
 });

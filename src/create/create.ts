@@ -1,3 +1,4 @@
+import { isSameTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
 import { rememberPlace } from "../../kit/dialogs";
 import { failureText, showFailure } from "../../kit/failures";
@@ -17,7 +18,7 @@ import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
 import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { versionsOf } from "./publish-draft";
-import { siteRow, siteRowName, updateSiteField } from "./site-config-form";
+import { siteRow, siteRowName, siteValue, updateSiteField } from "./site-config-form";
 import { entryWords } from "./world-rules";
 import { closeHelp } from "./writing-help";
 
@@ -102,7 +103,7 @@ export function create(ctx: PageContext): void {
   });
   const openFold = ({ target }: Event) => {
     showRow(view, target as HTMLElement);
-    showValues(target as HTMLElement, true);
+    showValues(target as HTMLElement);
   };
   view.section.addEventListener("toggle", openFold, { capture: true });
   view.section.addEventListener("keydown", event => stepByKey(view.section, event));
@@ -134,7 +135,9 @@ function open(draft: Draft, tab?: string, nodeId?: string): DraftEditor {
 function render(view: View): void {
   const { ctx, section, editor } = view;
   const { db } = ctx;
-  const isNew = !!editor && meetNewBook(editor);
+  const drawnBook = editor?.book;
+  if (editor) meetNewBook(editor);
+  const inHand = drawnBook && fieldInHand(drawnBook, editor.draft.book);
   const status = section.querySelector(".st-state")?.textContent;
   const hadFocus = section.contains(document.activeElement);
   const goOn = rememberPlace();
@@ -142,7 +145,7 @@ function render(view: View): void {
   const before = { ...db.settings.authorEditor, top: area?.scrollTop ?? 0 };
   redraw(section, editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : draftList(db.drafts, db.books));
   for (const row of section.querySelectorAll<HTMLElement>("[data-row][open]")) showRow(view, row);
-  showValues(section, isNew);
+  showValues(section, inHand);
   if (editor) {
     showNames(section, editor.draft.book);
     showSteps(section, editor);
@@ -169,16 +172,22 @@ function showRow({ editor }: View, row: HTMLElement): void {
 }
 
 /**
- * What was typed stays in a field when its markup changes; the book has the last word. But for a book of another window it
- * says the same as the field in which somebody writes, without the comma or the line that has just been begun.
+ * In which somebody writes: with the comma or the line that has just been begun it says more than the book. But what another
+ * window has written there since counts.
  */
-function showValues(section: HTMLElement, isNewBook: boolean): void {
+function fieldInHand(before: Book, now: Book): Element | undefined {
+  const field = document.activeElement as HTMLElement | null;
+  const path = field?.dataset.path;
+  return field && path && isSameTree(valueAt(before, path), valueAt(now, path)) ? field : undefined;
+}
+
+/** What was typed stays in a field when its markup changes; the book has the last word, except in the field in hand. */
+function showValues(section: HTMLElement, inHand?: Element): void {
   for (const field of section.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
     ":is(input, textarea):is([data-path], [data-check])",
   )) {
-    const isTyped = field === document.activeElement && !isNewBook;
     if (field.type === "checkbox") (field as HTMLInputElement).checked = (field as HTMLInputElement).defaultChecked;
-    else if (!isTyped && field.value !== field.defaultValue) field.value = field.defaultValue;
+    else if (field !== inHand && field.value !== field.defaultValue) field.value = field.defaultValue;
   }
   for (const option of section.querySelectorAll<HTMLOptionElement>("[data-path] > option"))
     if (option.defaultSelected) option.selected = true;
@@ -272,6 +281,12 @@ function targetOf(book: Book, path: string): Target | undefined {
   };
   const record = Object.hasOwn(places, kind) ? places[kind]?.() : undefined;
   return record && [record as Record<string, unknown>, property];
+}
+
+function valueAt(book: Book, path: string): unknown {
+  if (path.startsWith("site.")) return siteValue(book, path.slice("site.".length));
+  const [record, name = ""] = targetOf(book, path) ?? [];
+  return record?.[name];
 }
 
 function onInput(view: View, event: Event): void {

@@ -190,10 +190,14 @@ function field(path: string, { label, kind, options = [], range, isRead }: Field
   });
 }
 
-function setting(book: Book, name: SettingName): Markup {
+/** `path` is that of a control without "site.". */
+export function siteValue(book: Book, path: string): unknown {
+  const [, , key] = path.split(".");
   const own: Fields = { ...storySettings(book) };
-  return field(`site.${name}`, settings[name], valueAt(configOf(book), name) ?? own[name]);
+  return key ? findSiteRow(book, path)?.[key] : (valueAt(configOf(book), path) ?? own[path]);
 }
+
+const setting = (book: Book, name: SettingName): Markup => field(`site.${name}`, settings[name], siteValue(book, name));
 
 const several = (book: Book, ...names: SettingName[]): Markup => html`${names.map(name => setting(book, name))}`;
 
