@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
-import type { Library } from "./library";
+import type { Bond, Library } from "./library";
 import { changed, changeOf, OUT_OF_STEP, recordsIn } from "./library-changes";
 
 const turn = (id: string, more: object = {}) => ({ id, text: "雾。", flags: {}, ...more });
@@ -54,6 +54,7 @@ test.each(foreign)("refuses what doesn't fit the old value: %j", change =>
 const library = smallLibrary({
   books: [smallBook()],
   saves: [smallSave(["雾"], { id: "a" }), smallSave(["雾"], { id: "b" }), smallSave(["雾"], { id: "c" })],
+  bonds: [{ id: "wen", draft: "" } as Bond],
   drafts: [{ id: "d", updatedAt: "", mode: "simple", book: smallBook(), replicaPreviewSaves: [smallSave()] }],
 });
 const told: [what: string, edit: (now: Library) => void, told: string[]][] = [
@@ -71,6 +72,7 @@ const told: [what: string, edit: (now: Library) => void, told: string[]][] = [
     ({ drafts: [d] }) => void Object.assign(d?.replicaPreviewSaves?.[0] ?? {}, { input: "走" }),
     [],
   ],
+  ["a letter that is typed", ({ bonds: [bond] }) => Object.assign(bond ?? {}, { draft: "在吗" }), []],
   ["a preview gone", ({ drafts: [d] }) => void d?.replicaPreviewSaves?.pop(), ["drafts d"]],
   ["words of a closed form", ({ settings }) => Object.assign(settings, { unsentEntries: {} }), []],
   ["a setting", ({ settings }) => Object.assign(settings, { muted: true }), ["settings muted"]],

@@ -67,6 +67,7 @@ const unfinished = [
   ...["input", "handwritten", "responseDraft", "widgetStates"],
   ...["replicaLines", "replicaInput", "replicaIntroPassed"],
   ...["unsentEntries", "unsentMessages"],
+  ...["draft", "replyDraft"],
 ];
 
 /** The records in which a library differs from an earlier one. What is the same in both must be the same record. */

@@ -10,7 +10,7 @@ import { emphasised, showTexts } from "../../kit/reply-text";
 import { speak } from "../../kit/speak";
 import { pageActions } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
-import { avatar, bookArt, button } from "../../kit/world-ui";
+import { avatar, bookArt, button, saveDraft } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
 import { latestBooks, stamp } from "../../story/world-engine";
@@ -48,8 +48,6 @@ import {
   writeByHand,
 } from "./memory-dialogs";
 
-const TYPING_MS = 400;
-
 /** The page as it stands in a root. */
 interface View {
   ctx: PageContext;
@@ -57,8 +55,6 @@ interface View {
   section: HTMLElement;
   /** The people whom the reader could invite next; absent until they have been looked for. */
   recent?: Encounter[];
-  /** To whom something has been typed that isn't saved yet. */
-  typing?: { bond: Bond; timer: number };
   /** Settles when the word is there that is being composed. Whatever would change the page waits for it. */
   word?: Promise<void>;
 }
@@ -128,7 +124,6 @@ function openView(ctx: PageContext, page: BondsPage): View {
       view.word = undefined;
     });
   });
-  section.addEventListener("focusout", () => keepDraft(view));
   section.addEventListener("keydown", event => {
     if (event.key === "Escape" && !emptiesSearch(event)) section.querySelector<HTMLElement>("[data-act=stop]")?.click();
   });
@@ -405,20 +400,7 @@ function search(view: View, { name, value }: HTMLInputElement): void {
 
 function onInput(view: View, { name, value }: HTMLInputElement): void {
   const bond = shownBond(view);
-  if (!bond || name !== "draft") return;
-  bond.draft = value;
-  clearTimeout(view.typing?.timer);
-  view.typing = { bond, timer: window.setTimeout(() => keepDraft(view), TYPING_MS) };
-}
-
-/** Typed words are saved when the writer pauses, or goes elsewhere. */
-function keepDraft(view: View): void {
-  const { ctx, typing } = view;
-  if (!typing) return;
-  clearTimeout(typing.timer);
-  view.typing = undefined;
-  // The save queue tells the user of a failure.
-  ctx.save(typing.bond, "draft").catch(() => {});
+  if (bond && name === "draft") saveDraft(view.ctx, bond, "draft", value);
 }
 
 function drawLetters({ section }: View, bond: Bond): void {
@@ -477,7 +459,6 @@ function actsOf(view: View) {
   const { ctx, page } = view;
   const { db } = ctx;
   const show = (change: Partial<BondsPage>) => {
-    keepDraft(view);
     Object.assign(page, change);
     bonds(ctx);
   };
