@@ -307,9 +307,12 @@ function ImportPage({ play, code: [code, setCode], onClose }: SettingsParts) {
     <>
       <h3 className="ui-hidden">导入聊天记录</h3>
       <Import
+        keptAs={`transcript for ${play.place.id}`}
         preview={text => previewTranscript(play, text)}
         create={async data => {
-          if (await importTranscript(play, data)) onClose();
+          const isOpen = await importTranscript(play, data);
+          if (isOpen) onClose();
+          return isOpen;
         }}
       />
       <section>

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { TranscriptPreview } from "../../contract/play";
 import { readText } from "../../contract/text-encoding";
 import { fileName, startOf } from "../../story/plain-text";
@@ -7,6 +6,8 @@ import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
 import { Outcome } from "../controls/outcome";
 import { Button, Form, TextButton, Tick } from "../controls/pieces";
+import { useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import type { TranscriptImport } from "../conversation/play-edits";
@@ -45,31 +46,45 @@ export const transcriptName = (name: string): string =>
   startOf(fileName(name).replace(/[. ]+$/, ""), 100) || "游玩会话";
 
 interface ImportProps {
+  /** By which the reader finds what they have chosen when they come back. */
+  keptAs: string;
   preview(text: string): Promise<TranscriptPreview>;
-  /** Opens the new conversation. Fails with a sentence. */
-  create(data: TranscriptImport): Promise<unknown>;
+  /** Whether the new conversation is open. Fails with a sentence. */
+  create(data: TranscriptImport): Promise<boolean>;
+}
+
+/** A file, and what its reader says about it. */
+interface Choice {
+  file: File;
+  /** Of the request that will make a conversation of it. */
+  id: string;
+  name: string;
+  keepsPartial: boolean;
 }
 
 const LONGEST_FILE = 10 * 1024 * 1024;
 
 /** Makes a new conversation from a text file. */
-export function Import({ preview, create }: ImportProps) {
-  /** With the id of the request that will make a conversation of it. */
-  const [choice, setChoice] = useState<{ file: File; id: string } | null>(null);
+export function Import({ keptAs, preview, create }: ImportProps) {
+  const store = useKept(keptAs, (): Store<{ choice?: Choice }> => ({ state: {}, listeners: new Set() }));
+  const choice = usePart(store, state => state.choice);
   const transcript = useLoaded(() => read(choice?.file as File, preview), choice?.id ?? null, { isReadOnce: true });
-  const creating = useAction((name: string, confirm_partial: boolean) =>
-    create({
+  const creating = useAction(async ({ id, name, keepsPartial }: Choice) => {
+    const text = transcript.value?.text ?? "";
+    const isOpen = await create({
       format: "txt",
-      text: transcript.value?.text ?? "",
-      name,
-      confirm_partial,
-      request_id: choice?.id ?? "",
-    }),
-  );
+      text,
+      name: name.trim(),
+      confirm_partial: keepsPartial,
+      request_id: id,
+    });
+    if (isOpen && store.state.choice?.id === id) change(store, { choice: undefined });
+  });
 
-  function choose(file: File | null): void {
+  function choose(file?: File): void {
     creating.clear();
-    setChoice(file && { file, id: crypto.randomUUID() });
+    const choice = file && { file, id: crypto.randomUUID(), name: nameOf(file.name), keepsPartial: false };
+    change(store, { choice });
   }
 
   return (
@@ -90,7 +105,7 @@ export function Import({ preview, create }: ImportProps) {
         {choice && (
           <>
             <b translate="no">{choice.file.name}</b>
-            <TextButton disabled={creating.isBusy} onClick={() => choose(null)}>
+            <TextButton disabled={creating.isBusy} onClick={() => choose()}>
               取消导入
             </TextButton>
           </>
@@ -100,9 +115,9 @@ export function Import({ preview, create }: ImportProps) {
       {transcript.failure && <p role="alert">{transcript.failure}</p>}
       {choice && transcript.value && (
         <ImportForm
-          key={choice.id}
           report={transcript.value.report}
-          name={nameOf(choice.file.name)}
+          choice={choice}
+          onChange={fields => change(store, { choice: { ...choice, ...fields } })}
           creating={creating}
         />
       )}
@@ -125,17 +140,17 @@ export const nameOf = (file: string): string => startOf(file.replace(/\.txt$/i, 
 
 interface FormProps {
   report: TranscriptPreview;
-  name: string;
-  creating: Action<[name: string, keepsPartial: boolean]>;
+  choice: Choice;
+  onChange(fields: Partial<Choice>): void;
+  creating: Action<[Choice]>;
 }
 
-function ImportForm({ report, name: suggested, creating }: FormProps) {
+function ImportForm({ report, choice, onChange, creating }: FormProps) {
   const { count, partial, warnings, first } = report;
-  const [name, setName] = useState(suggested);
-  const [keepsPartial, setKeepsPartial] = useState(false);
+  const { name, keepsPartial } = choice;
   const isReady = !!name.trim() && (partial === 0 || keepsPartial);
   return (
-    <Form onSend={() => isReady && creating.run(name.trim(), keepsPartial)}>
+    <Form onSend={() => isReady && creating.run(choice)}>
       <p>已识别 {count} 轮对话。</p>
       <details>
         <summary>首轮预览</summary>
@@ -152,7 +167,7 @@ function ImportForm({ report, name: suggested, creating }: FormProps) {
             {partial} 轮缺少一侧正文。已有内容会完整保留。
             {warnings.map(({ round, missing }) => `第 ${round} 轮缺少${missing}`).join("；")}
           </p>
-          <Tick isOn={keepsPartial} onChange={setKeepsPartial}>
+          <Tick isOn={keepsPartial} onChange={keepsPartial => onChange({ keepsPartial })}>
             保留不完整回合并导入
           </Tick>
         </div>
@@ -165,7 +180,7 @@ function ImportForm({ report, name: suggested, creating }: FormProps) {
           translate="no"
           value={name}
           disabled={creating.isBusy}
-          onChange={event => setName(event.target.value)}
+          onChange={event => onChange({ name: event.target.value })}
         />
       </label>
       <Outcome of={creating} />
