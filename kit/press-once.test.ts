@@ -88,6 +88,18 @@ test("presses at two places count, and those of a key", () => {
     expect(press(buttons[at] as Element, detail)).toEqual([true, true]);
 });
 
+test("a button that moves away from under the hand is pressed, and not when the hand moves", () => {
+  document.body.replaceChildren(element(html`<p>${send}</p>`));
+  const button = document.querySelector("button");
+  const heard: string[] = [];
+  button?.addEventListener("click", () => void heard.push("发送"));
+  for (const clientX of [0, 40]) {
+    press(button, 1, ["mousedown"]);
+    document.querySelector("p")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 1, clientX }));
+  }
+  expect(heard).toEqual(["发送"]);
+});
+
 test("a key that is held presses a button once, and writes on in a text", () => {
   document.body.replaceChildren(element(html`<div>${send}<textarea></textarea></div>`));
   const hold = (selector: string, key: string, ctrlKey = false) =>

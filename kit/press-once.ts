@@ -10,18 +10,26 @@ const STEPS = "[data-steps]";
 /**
  * What is pressed once is done once: a held key presses many times a second, and a double click also presses what has come in
  * the place of its first button. Quick presses all count where a button has `data-steps`. The keys with which a word is
- * composed press nothing. Each entry calls this.
+ * composed press nothing. What moves away from under the hand, such as when the field that was left shows what was written
+ * there, is pressed all the same. Each entry calls this.
  */
 export function pressOnce(): void {
   addEventListener("keydown", holdKey, true);
   // It may have gone with its whole page, which isn't to stay for it.
   let first = new WeakRef<Element>(document.documentElement);
+  let start = { clientX: 0, clientY: 0 };
   const holdSecond = (event: MouseEvent) => {
     const target = event.target as Element;
     const pressed = target.closest(CONTROLS) ?? target;
     if (event.detail > 1 && !isMeant(first.deref() ?? document.head, pressed)) stop(event);
     // A label's click is followed by one on its field, which nobody has pressed.
-    else if (event.detail === 1 && event.type === "mousedown") first = new WeakRef(pressed);
+    else if (event.detail === 1 && event.type === "mousedown") {
+      first = new WeakRef(pressed);
+      start = event;
+    } else if (event.detail === 1 && hasMovedAway(first.deref(), target) && isNear(start, event)) {
+      stop(event);
+      (first.deref() as HTMLElement).click();
+    }
   };
   // Without the first, a field that has just opened would lose the focus. A button that rests until its click gets only that.
   for (const type of ["mousedown", "click"] as const) addEventListener(type, holdSecond, true);
@@ -38,6 +46,14 @@ function leaveNumber({ target }: Event): void {
   if (target === document.activeElement && target instanceof HTMLInputElement && target.type === "number")
     target.blur();
 }
+
+/** A click that begins on a control and ends beside it goes to what holds both. */
+const hasMovedAway = (pressed: Element | undefined, target: Element): boolean =>
+  !!pressed?.matches(CONTROLS) && pressed !== target && target.contains(pressed);
+
+/** A hand that wants to take its press back moves away itself. */
+const isNear = (one: Pick<MouseEvent, "clientX" | "clientY">, other: MouseEvent): boolean =>
+  Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY) < 4;
 
 /** Whether the second press of a double click counts. The first one may have hit the ground around a button. */
 const isMeant = (first: Element, second: Element): boolean =>
