@@ -69,13 +69,16 @@ const frontLayer = (): Element => [...document.querySelectorAll("dialog:modal")]
 
 /**
  * Finds the control again or, where it has gone or stays closed, the nearest one that is left around it, or else the page or
- * dialog in which it stood. With that, the reader has left too.
+ * dialog in which it stood. With that, the reader has left too. Whoever removes one row after the other means the same button
+ * of the next one: any other could take something away, too, and without asking.
  */
 function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
   const page = control.closest<HTMLElement>("main, dialog");
   if (!page) return () => undefined;
   const around: Element[] = [];
   for (let one = control.parentElement; one && page.contains(one); one = one.parentElement) around.push(one);
+  // Its name may say which row it is of.
+  const { textContent } = control;
   const controls = [...page.querySelectorAll<HTMLElement>(CONTROLS)];
   const at = countBefore(control, controls);
   const order = [control, ...controls.slice(at), ...controls.slice(0, at).reverse()];
@@ -83,8 +86,9 @@ function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
   return () => {
     if (!page.isConnected) return undefined;
     for (const place of around) {
-      const near = place.isConnected && order.find(one => place.contains(one) && isOpen(one));
-      if (near) return near;
+      const near = place.isConnected ? order.filter(one => place.contains(one)) : [];
+      const next = near.find(one => one.textContent === textContent && isOpen(one)) ?? near.find(isOpen);
+      if (next) return next;
     }
     // All of it is new.
     page.tabIndex = -1;
