@@ -90,7 +90,7 @@ test("a new picture stays as it is on the screen once it is stored, and is there
   await page.getByText("本地世界书工具").click();
   await press(/渡口的旧车票/);
   const file = { name: "新.png", mimeType: "image/png", buffer: picture("新封面") };
-  await page.locator("[data-file=cover]").setInputFiles(file);
+  await page.locator("[data-file='book.cover']").setInputFiles(file);
   await shown(page, ".st-cover img");
   const source = () => page.locator(".st-cover img").getAttribute("src");
   const before = await source();

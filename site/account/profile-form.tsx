@@ -1,4 +1,5 @@
 import type { Profile } from "../../contract/online";
+import { lastChosen } from "../../kit/last-chosen";
 import { FileButton } from "../controls/file-button";
 import { Failure } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
@@ -28,7 +29,10 @@ export function useProfileForm(profile: Loaded<Profile>): ProfileForm {
     await tellChange();
     return "已保存";
   }, told);
-  const uploading = useAction(async (file: File) => edit({ avatar: await uploadMedia(file) }), told);
+  const uploading = useAction(async (file: File) => {
+    const avatar = await lastChosen("portrait", uploadMedia(file));
+    if (avatar) edit({ avatar });
+  }, told);
   return { fields, edit, saving, uploading, told: isChanged ? { ...told, notice: "" } : told };
 }
 

@@ -1,7 +1,7 @@
 import { Link } from "react-router";
 import type { StudioConfig } from "../../contract/studio";
 import { FileButton } from "../controls/file-button";
-import { TextButton, Tick } from "../controls/pieces";
+import { Tick } from "../controls/pieces";
 import { change } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
@@ -11,10 +11,10 @@ import { CardFields } from "./card-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet, SmallNumber } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput } from "./medium-field";
+import { AddressInput, RemoveMedium } from "./medium-field";
 import { GIVEN_NAME, workAudiences, workLanguages } from "./studio-choices";
-import { setAppField, setConfigField, tellFailure } from "./work-editor";
-import { takeFile } from "./work-media";
+import { setAppField, setConfigField } from "./work-editor";
+import { type MediumPlace, takeFile } from "./work-media";
 import { WorkPicture } from "./work-picture";
 
 /** Who the work is, and the texts that frame every turn. */
@@ -133,7 +133,14 @@ function Choice({ label, name, choices }: { label: string; name: "lang" | "audie
   );
 }
 
+const coverPlace: MediumPlace = { name: "cover", read: ({ app }) => app.cover };
+
 const MOST_COVER_BYTES = 3 * 1024 * 1024;
+
+async function uploadCover(file: File): Promise<string> {
+  if (file.size > MOST_COVER_BYTES) throw new Error("封面不能超过 3MB（图片/GIF/视频均限 3MB）");
+  return uploadMedia(file);
+}
 
 function Cover() {
   const editor = useEditor();
@@ -141,9 +148,7 @@ function Cover() {
   const setCover = (address: string) => setAppField(editor, "cover", address);
 
   const taking = useAction(async (file: File) => {
-    if (file.size > MOST_COVER_BYTES)
-      return tellFailure(editor, new Error("封面不能超过 3MB（图片/GIF/视频均限 3MB）"));
-    const address = await takeFile(editor, file, uploadMedia);
+    const address = await takeFile(editor, coverPlace, file, uploadCover);
     if (address === undefined) return;
     setCover(address);
     change(editor, { notice: isVideoUrl(address) ? "封面视频已上传（卡片上自动播放）" : "封面已上传" });
@@ -170,7 +175,7 @@ function Cover() {
             <ImageLibraryButton target="cover" onPick={setCover}>
               🖼 图片仓库选图
             </ImageLibraryButton>
-            {cover && <TextButton onClick={() => setCover("")}>移除</TextButton>}
+            {cover && <RemoveMedium onChange={setCover} />}
           </div>
         </div>
       </div>

@@ -8,8 +8,10 @@ import { Field } from "./fields";
 import { ImageLibraryButton } from "./image-library";
 import { AddressInput, pictureFiles, RemoveFile } from "./medium-field";
 import { setConfigField } from "./work-editor";
-import { takeFile } from "./work-media";
+import { type MediumPlace, takeFile } from "./work-media";
 import { WorkPicture } from "./work-picture";
+
+const portraitPlace: MediumPlace = { name: "portrait", read: ({ config }) => config.char_avatar };
 
 /** The face and the voice of a character card. */
 export function CardFields() {
@@ -20,7 +22,7 @@ export function CardFields() {
   const isPicture = /^(?:\/|http|data:image\/)/.test(avatar);
 
   const taking = useAction(async (file: File) => {
-    const address = await takeFile(editor, file, uploadMedia);
+    const address = await takeFile(editor, portraitPlace, file, uploadMedia);
     if (address !== undefined) setAvatar(address);
   });
 

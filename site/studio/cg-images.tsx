@@ -8,6 +8,7 @@ import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { MediumField, pictureFiles } from "./medium-field";
+import type { MediumPlace } from "./work-media";
 import { WorkPicture } from "./work-picture";
 
 /** Pictures that replies call up by their words. */
@@ -63,12 +64,11 @@ const CgRow = memo(function CgRow({ image: row }: { image: CgImage }) {
   const { name = "", keywords = "", match_mode, region, image = "" } = row;
   const set = (fields: CgImage) => changeRow(editor, "cg_images", row, fields);
 
-  async function upload(file: File): Promise<string> {
-    const address = await uploadMedia(file);
-    if (!editor.state.config.cg_images.some(one => rowKey(one) === rowKey(row)))
-      throw new Error("CG 列表已变动，请重新上传这张图片。");
-    return address;
-  }
+  const key = rowKey(row);
+  const place: MediumPlace = {
+    name: key,
+    read: ({ config }) => config.cg_images.find(one => rowKey(one) === key)?.image,
+  };
 
   return (
     <section className="st-field st-cg">
@@ -108,12 +108,13 @@ const CgRow = memo(function CgRow({ image: row }: { image: CgImage }) {
         onChange={event => set({ keywords: event.target.value })}
       />
       <MediumField
+        place={place}
         aria-label="图片 URL"
         placeholder="图片 URL"
         value={image}
         onChange={image => set({ image })}
         accept={pictureFiles}
-        upload={upload}
+        upload={uploadMedia}
         button="上传"
       >
         {image && <WorkPicture address={image} sign="🖼" label={name} />}

@@ -21,6 +21,7 @@ export function ChatMedia() {
       <Field id="bg_image" name="背景图" note="（聊天窗口背景）">
         <MediumField
           id="bg_image"
+          place={{ name: "picture", read: ({ config }) => config.bg_image }}
           placeholder="图片 URL"
           value={picture}
           onChange={setPicture}
@@ -43,6 +44,7 @@ export function ChatMedia() {
       <Field id="bgm_url" name="背景音乐" note="（格式 MP3，大小 10M 以内）">
         <MediumField
           id="bgm_url"
+          place={{ name: "sound", read: ({ config }) => config.bgm_url }}
           placeholder="音频 URL"
           value={sound}
           onChange={address => setConfigField(editor, "bgm_url", address)}

@@ -5,6 +5,8 @@ import { Dialog } from "../controls/dialog";
 import { TextButton } from "../controls/pieces";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
+import { useEditor } from "./editor-context";
+import { beginStep } from "./work-editor";
 
 const places = { cover: "作品封面", bg: "聊天背景图", avatar: "角色卡头像" };
 
@@ -17,8 +19,10 @@ interface Props {
 export function ImageLibraryButton({ target, onPick, children }: Props & { children: string }) {
   const [isOpen, setOpen] = useState(false);
   const onClose = () => setOpen(false);
+  const editor = useEditor();
   const pickLibraryImage = (address: string) => {
     onClose();
+    beginStep(editor);
     onPick(address);
   };
   return (

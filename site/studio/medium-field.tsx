@@ -7,7 +7,8 @@ import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { useEditor } from "./editor-context";
 import { hasLeft } from "./fields";
-import { takeFile } from "./work-media";
+import { beginStep } from "./work-editor";
+import { type MediumPlace, takeFile } from "./work-media";
 
 interface AddressParts extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: string;
@@ -42,7 +43,16 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
 
 /** What stands in for an uploaded file is empty already, so that nobody could clear it. */
 export const RemoveFile = ({ value, onChange }: Pick<AddressParts, "value" | "onChange">) =>
-  isUploaded(value) && <TextButton onClick={() => onChange("")}>移除</TextButton>;
+  isUploaded(value) && <RemoveMedium onChange={onChange} />;
+
+export function RemoveMedium({ onChange }: Pick<AddressParts, "onChange">) {
+  const editor = useEditor();
+  const remove = () => {
+    beginStep(editor);
+    onChange("");
+  };
+  return <TextButton onClick={remove}>移除</TextButton>;
+}
 
 /** Windows of authors and readers load nothing from the web. */
 export const isWebAddress = (address: string): boolean => /^https?:/i.test(address);
@@ -58,6 +68,7 @@ export function WebNote({ address }: { address: string }) {
 export const pictureFiles = pictureTypes.join();
 
 interface MediumParts extends AddressParts {
+  place: MediumPlace;
   /** File types, separated by commas. */
   accept: string;
   upload(file: File): Promise<string>;
@@ -70,10 +81,10 @@ interface MediumParts extends AddressParts {
 }
 
 /** A picture or a sound of the work: its address, or a file that takes its place. */
-export function MediumField({ accept, upload, onUploaded, button, children, ...address }: MediumParts) {
+export function MediumField({ place, accept, upload, onUploaded, button, children, ...address }: MediumParts) {
   const editor = useEditor();
   const taking = useAction(async (file: File) => {
-    const stored = await takeFile(editor, file, upload);
+    const stored = await takeFile(editor, place, file, upload);
     if (stored === undefined) return;
     address.onChange(stored);
     onUploaded?.();

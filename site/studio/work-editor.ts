@@ -225,6 +225,9 @@ export function tellFailure(editor: WorkEditor, error: unknown, fallback = "æš‚æ
   change(editor, { error: isOurs ? error.message : fallback, notice: "" });
 }
 
+/** What has come of one action doesn't matter any more when the next one begins. */
+export const beginStep = (editor: WorkEditor): void => change(editor, { notice: "", error: "" });
+
 /** Puts texts in place of the author's, who can have theirs back. */
 export function replaceWords(editor: WorkEditor, words: Words, deed: string, draft?: KeptDraft): void {
   const { state } = editor;

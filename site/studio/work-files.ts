@@ -11,12 +11,12 @@ import { download } from "../controls/download";
 import { change } from "../controls/store";
 import { filled } from "./assist";
 import type { Words } from "./kept-drafts";
-import { replaceWords, tellFailure, type WorkEditor } from "./work-editor";
+import { beginStep, replaceWords, tellFailure, type WorkEditor } from "./work-editor";
 
 /** Lets the author keep the work's settings, as they stand in the editor, with its pictures and sounds. */
 export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
   const { app, config } = editor.state;
-  change(editor, { error: "" });
+  beginStep(editor);
   try {
     const file = await withEmbeddedMedia({
       name: app.name,

@@ -1,5 +1,6 @@
 import { pictureTypes } from "../../contract/media-path";
 import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFields } from "../../contract/works";
+import { lastChosen } from "../../kit/last-chosen";
 import { FileButton } from "../controls/file-button";
 import { LanguageOptions } from "../controls/language-picker";
 import { Button, TextLink, Tick } from "../controls/pieces";
@@ -123,8 +124,8 @@ function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
   const write = (fields: Partial<WorkFields>) => editWork(editor, fields);
   const upload = (file: File) =>
     void runExclusive(editor, "upload", async () => {
-      const cover = await uploadMedia(file);
-      if (editor.state.work?.id === work.id) write({ cover });
+      const cover = await lastChosen(`${work.id}.cover`, uploadMedia(file), () => editor.state.work?.cover);
+      if (cover && editor.state.work?.id === work.id) write({ cover });
     });
   return (
     <>

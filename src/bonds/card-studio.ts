@@ -4,6 +4,7 @@ import { pictureTypes } from "../../contract/media-path";
 import { holdFocus, openDialog, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { icon } from "../../kit/icons";
+import { lastChosen } from "../../kit/last-chosen";
 import { fill, html, type Markup, runActs } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { systemVoices } from "../../kit/system-voices";
@@ -240,10 +241,13 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   async function choosePicture(input: HTMLInputElement): Promise<void> {
     const [file] = input.files ?? [];
     if (!file) return;
-    meetNewBook();
+    input.value = "";
     try {
       if (!file.type.startsWith("image/")) throw new Error("请选择头像图片。");
-      const { data } = await readAsset(file);
+      const asset = await lastChosen(`${draft.id}.cover`, readAsset(file), () => draft.book.cover);
+      if (!asset) return;
+      const { data } = asset;
+      meetNewBook();
       book.cover = data;
       leadOf(book).avatar = data;
       showFace();
@@ -251,7 +255,6 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     } catch (error) {
       say(failureText(error), true);
     }
-    input.value = "";
   }
 
   /** A tool saves the draft first, and says how it went. */

@@ -1,8 +1,10 @@
 import { isSameTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
+import { textOf } from "../../contract/loose-values";
 import { rememberPlace } from "../../kit/dialogs";
 import { failureText, showFailure } from "../../kit/failures";
 import { lists } from "../../kit/form-fields";
+import { lastChosen } from "../../kit/last-chosen";
 import { nothing, stage } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { stepOfKey } from "../../kit/save-key";
@@ -385,24 +387,32 @@ async function onChange(view: View, field: HTMLInputElement): Promise<void> {
     node[check] = field.checked ? [...others, field.value] : others;
     changed(view);
   }
-  if (!file || !field.files?.length) return;
+  const files = [...(field.files ?? [])];
+  if (!file || files.length === 0) return;
+  // The same one can be chosen again.
+  field.value = "";
   try {
-    const assets = await Promise.all([...field.files].map(readAsset));
-    field.value = "";
-    const { book } = draft;
-    const [purpose, id] = file.split(".");
-    const person = book.characters.find(one => one.id === id);
-    if (purpose === "cover") book.cover = assets[0]?.data;
-    else if (purpose === "avatar" && person) person.avatar = assets[0]?.data;
-    else if (purpose === "asset") book.assets = [...(book.assets ?? []), ...assets];
-    else throw new Error("这个角色已经移除。");
+    await (file === "asset" ? addAssets(draft, files) : choosePicture(draft, file, files));
     // The author may have gone to another draft while a large file was read.
     if (view.editor === editor) changed(view, { isDrawn: true });
     else await ctx.save(draft, "book");
   } catch (error) {
-    field.value = "";
     showFailure(ctx, error);
   }
+}
+
+async function addAssets(draft: Draft, files: File[]): Promise<void> {
+  const assets = await Promise.all(files.map(readAsset));
+  draft.book.assets = [...(draft.book.assets ?? []), ...assets];
+}
+
+async function choosePicture(draft: Draft, path: string, [file]: File[]): Promise<void> {
+  const standing = () => {
+    const [record, name] = targetOf(draft.book, path) ?? [];
+    return textOf(record?.[name ?? ""]);
+  };
+  const asset = await lastChosen(`${draft.id}.${path}`, readAsset(file as File), standing);
+  if (asset) writeField(draft.book, path, { type: "text", checked: false, value: asset.data });
 }
 
 /** Shows a new or moved row, ready to be written in. */

@@ -140,7 +140,7 @@ function details(book: Book): Markup {
     ${section("作品资料")}
     <div class="st-field" data-key="cover">
       <div class="st-label"><b>封面</b></div>
-      <div class="st-cover"><div>${bookArt(book)}</div><div class="ui-actions">${filePicker("cover", "选择封面")}${book.cover && act("clear-cover", "移除封面")}</div></div>
+      <div class="st-cover"><div>${bookArt(book)}</div><div class="ui-actions">${filePicker("book.cover", "选择封面")}${book.cover && act("clear-cover", "移除封面")}</div></div>
     </div>
     ${draftField("book.title", "作品名称", book.title, LINE)}
     ${draftField("book.author", "作者", book.author, LINE)}
@@ -167,7 +167,7 @@ function person(one: Character): Markup {
         <div class="ui-actions">${act("ai-person", "辅助写作", id)}${act("del-person", "移除角色", id)}</div></div>
       <div class="st-field">
         <div class="st-label">${avatar(one)}</div>
-        <div class="ui-actions">${filePicker(`avatar.${id}`, "选择头像")}${one.avatar && act("clear-avatar", "移除头像", id)}</div>
+        <div class="ui-actions">${filePicker(`person.${id}.avatar`, "选择头像")}${one.avatar && act("clear-avatar", "移除头像", id)}</div>
       </div>
       ${draftField(path("name"), "角色姓名", name, LINE)}
       ${draftField(path("aliases"), "别名", aliases?.join("，"), { hint: "多个别名用逗号分隔" })}
