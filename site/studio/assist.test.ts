@@ -5,7 +5,6 @@ import { editorWith } from "./test-editor";
 import { isWrittenOn, replaceWords, setAppField, setConfigField, takeBack } from "./work-editor";
 
 vi.mock("../controls/ask");
-vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
 
 const texts = (count: number) => Array.from({ length: count }, (_, at) => `${at}`);
 const entries = (count: number) => texts(count).map(name => ({ name, keywords: ["潮", "汐"], content: "…" }));
@@ -140,9 +139,13 @@ test("a proposal without the field changes nothing, and says so", () => {
 
 test("proposed entries fill the world book up to sixty, and push none out", () => {
   const editor = editorWith({ world_book: entries(58) });
+  const { lore } = editor.state;
+  // They are to be seen, whatever their author has been looking for.
+  editor.state.lore = { ...lore, folder: "人物", search: "灯塔" };
   expect(applyFieldSuggestion(editor, "world", { world: entries(62).slice(58) })).toBe("");
   const { world_book } = editor.state.config;
   expect(world_book).toHaveLength(60);
+  expect(editor.state.lore).toEqual(lore);
   expect(world_book[59]).toMatchObject({ name: "59", keywords: "潮,汐", category: "默认分类", probability: 100 });
   expect(applyFieldSuggestion(editor, "world", { world: entries(61).slice(60) })).toBe(
     "世界书已有 60 条，请先整理，再用建议添加。",

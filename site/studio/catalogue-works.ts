@@ -22,6 +22,8 @@ interface CatalogueState {
   /** Why the works couldn't be read the last time. */
   failure: string;
   view: CatalogueView;
+  /** Settings of another work that the author pastes to begin with. */
+  pasted: { isOpen: boolean; text: string };
 }
 
 export interface CatalogueView {
@@ -42,6 +44,8 @@ export const scopes = {
 
 export const PAGE_SIZE = 24;
 
+export const nothingPasted = { isOpen: false, text: "" };
+
 export const createCatalogue = (): Catalogue => ({
   listeners: new Set(),
   asked: 0,
@@ -50,6 +54,7 @@ export const createCatalogue = (): Catalogue => ({
     works: [],
     isLoaded: false,
     failure: "",
+    pasted: nothingPasted,
     view: { scope: "all", search: "", collection: "", limit: PAGE_SIZE },
   },
 });

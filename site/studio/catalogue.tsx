@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { useNavigate } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { readText } from "../../contract/text-encoding";
@@ -7,7 +7,7 @@ import { FileButton } from "../controls/file-button";
 import { Failure } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { Button, TextButton, TextLink } from "../controls/pieces";
-import { usePart } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { useAction, useTold } from "../controls/use-action";
 import { usePlace } from "../controls/use-place";
 import { useHost } from "../requests/host";
@@ -17,7 +17,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import { NovelWorkshopEntry } from "../works/work-pieces";
 import { WorldIcon } from "../worlds/world-icon";
 import { CatalogueLibrary } from "./catalogue-library";
-import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
+import { type Catalogue, createStudioWork, importStudioConfig, nothingPasted, refreshWorks } from "./catalogue-works";
 import { Sheet } from "./fields";
 import { useHomeWords } from "./home-words";
 import { dropAllDrafts, readLeftDrafts } from "./kept-drafts";
@@ -47,6 +47,12 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
     });
     if (page.current) await navigate(`/studio/${id}`);
   }, told);
+
+  async function importConfig(read: () => Promise<string> | string): Promise<string> {
+    const id = await importStudioConfig(await read());
+    change(catalogue, { pasted: nothingPasted });
+    return id;
+  }
 
   const deleteStudioWork = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
     const loss = here(`该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`);
@@ -111,8 +117,9 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
         </div>
       )}
       <ConfigImport
+        catalogue={catalogue}
         isBusy={beginning.isBusy}
-        onImport={read => void beginning.run(async () => importStudioConfig(await read()), "导入失败：")}
+        onImport={read => void beginning.run(() => importConfig(read), "导入失败：")}
       />
       <CatalogueLibrary
         catalogue={catalogue}
@@ -172,19 +179,19 @@ function useFreshWorks(catalogue: Catalogue, userId: string | undefined): void {
 }
 
 interface ImportParts {
+  catalogue: Catalogue;
   isBusy: boolean;
   onImport(read: () => Promise<string> | string): void;
 }
 
 /** Takes over what was exported from another work. */
-function ConfigImport({ isBusy, onImport }: ImportParts) {
+function ConfigImport({ catalogue, isBusy, onImport }: ImportParts) {
   const here = useHomeWords();
-  const [isOpen, setOpen] = useState(false);
-  const [text, setText] = useState("");
+  const { isOpen, text } = usePart(catalogue, state => state.pasted);
   return (
     <>
       <div className="st-import">
-        <TextButton aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <TextButton aria-expanded={isOpen} onClick={() => change(catalogue, { pasted: { isOpen: !isOpen, text } })}>
           导入配置
         </TextButton>
         {isBusy && (
@@ -197,7 +204,12 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
         <div className="st-paste">
           <label className="ui-field">
             粘贴作品配置 JSON
-            <Sheet kind="code" rows={5} value={text} onChange={setText} />
+            <Sheet
+              kind="code"
+              rows={5}
+              value={text}
+              onChange={text => change(catalogue, { pasted: { isOpen, text } })}
+            />
           </label>
           <p className="l-muted">{here("导入的角色卡归入vozi，普通作品归入汐屿轮回。")}</p>
           <div className="ui-actions">

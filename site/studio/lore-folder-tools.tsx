@@ -1,9 +1,10 @@
 import { useRef, useState } from "react";
 import { Button, Form, TextButton } from "../controls/pieces";
+import { change } from "../controls/store";
 import { useEditor, useWork } from "./editor-context";
 import { loreGroups, UNSORTED } from "./lore";
 import { changeLoreGroup, type FolderOperation } from "./lore-folders";
-import { setConfig } from "./work-editor";
+import { type EditorState, setConfig } from "./work-editor";
 
 interface Props {
   /** The folder that is shown; empty for all. */
@@ -17,20 +18,20 @@ const answers: Record<FolderOperation, string> = { new: "创建分类", rename: 
 export function LoreFolderTools({ folder, onSelect }: Props) {
   const editor = useEditor();
   const config = useWork(state => state.config);
-  const [operation, setOperation] = useState<FolderOperation | null>(null);
-  const [name, setName] = useState("");
+  const { operation, name = "" } = useWork(state => state.lore.naming) ?? {};
+  const setNaming = (naming?: EditorState["lore"]["naming"]) =>
+    change(editor, { lore: { ...editor.state.lore, naming } });
   const [error, setError] = useState("");
   const choice = useRef<HTMLSelectElement>(null);
 
   function begin(operation: FolderOperation): void {
-    setOperation(operation);
-    setName(operation === "rename" ? folder : "");
+    setNaming({ operation, name: operation === "rename" ? folder : "" });
     setError("");
   }
 
   /** The buttons that begin one have gone meanwhile, and others stand there. */
   function end(): void {
-    setOperation(null);
+    setNaming();
     choice.current?.focus();
   }
 
@@ -55,7 +56,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
           value={folder}
           onChange={event => {
             onSelect(event.target.value);
-            setOperation(null);
+            setNaming();
           }}
         >
           <option value="">全部分类</option>
@@ -92,7 +93,7 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
               // biome-ignore lint/a11y/noAutofocus: the author has just asked for it
               autoFocus
               value={name}
-              onChange={event => setName(event.target.value)}
+              onChange={event => setNaming({ operation, name: event.target.value })}
             />
           )}
           <Button type="submit" className="small" autoFocus={operation === "remove"}>

@@ -1,5 +1,6 @@
 import { Activity, useState } from "react";
 import { TextButton } from "../controls/pieces";
+import { change } from "../controls/store";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { FormPreview, FormTalk } from "./form-talk";
@@ -8,7 +9,8 @@ import { setConfigField } from "./work-editor";
 /** The page that asks readers who they are before the first turn, as its author writes it. */
 export function PreChatFormEditor() {
   const isBusy = useWork(({ assist }) => assist.isBusy);
-  const [isPreview, setPreview] = useState(false);
+  const editor = useEditor();
+  const isPreview = useWork(state => state.isFormShown);
   const [isTalking, setTalking] = useState(false);
   return (
     <>
@@ -22,10 +24,10 @@ export function PreChatFormEditor() {
         }
       >
         <nav className="la-tabs" aria-label="表单编辑模式">
-          <button type="button" aria-pressed={!isPreview} onClick={() => setPreview(false)}>
+          <button type="button" aria-pressed={!isPreview} onClick={() => change(editor, { isFormShown: false })}>
             ✏ 一整块代码（完整 HTML）
           </button>
-          <button type="button" aria-pressed={isPreview} onClick={() => setPreview(true)}>
+          <button type="button" aria-pressed={isPreview} onClick={() => change(editor, { isFormShown: true })}>
             👁 整页预览
           </button>
         </nav>

@@ -28,6 +28,7 @@ import {
   type Words,
 } from "./kept-drafts";
 import { type LoreStyle, usualLoreStyle } from "./lore";
+import type { FolderOperation } from "./lore-folders";
 import type { appFieldLabels } from "./studio-choices";
 import { keepWish, type Wishes } from "./wishes";
 
@@ -77,6 +78,8 @@ export interface EditorState {
   cgStyle: CgStyle;
   /** The regex script that is being tried, by its key, and the text that they are tried on. */
   trial: { row: string; text: string };
+  /** The form before the first turn is shown as readers will see it, not as its code. */
+  isFormShown: boolean;
   formTalk: FormTalk;
   /** The recording after which a voice is to be made. */
   sample: File | null;
@@ -120,6 +123,8 @@ interface LoreView {
   folder: string;
   search: string;
   style: LoreStyle;
+  /** What is about to be done with a folder, and the name that is typed for it. */
+  naming?: { operation: FolderOperation; name: string };
 }
 
 type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
@@ -192,6 +197,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       typed: {},
       cgStyle: { match_mode: "or", region: "chat" },
       trial: { row: "", text: "" },
+      isFormShown: false,
       formTalk: { messages: [], preview: "", error: "" },
       sample: null,
     },
@@ -232,7 +238,9 @@ export const beginStep = (editor: WorkEditor): void => change(editor, { notice: 
 export function replaceWords(editor: WorkEditor, words: Words, deed: string, draft?: KeptDraft): void {
   const { state } = editor;
   const replaced = [...state.replaced, { words: sameFields(state, words), put: words, deed, draft }];
-  changeWork(editor, { ...withWords(state, words), replaced });
+  // Whatever their author has been looking for, entries that come in are to be seen.
+  const lore = words.config.world_book ? { ...state.lore, folder: "", search: "" } : state.lore;
+  changeWork(editor, { ...withWords(state, words), replaced, lore });
 }
 
 /** Whether the author has gone on writing in a text that was put there last. What they add to a list stays. */
