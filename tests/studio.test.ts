@@ -173,20 +173,46 @@ inEachHome({ books: [book] }, home => {
     expect(cover).toMatch(/^data:image\/webp;base64,/);
     expect(config.pre_prompt).toBe(PROMPT);
   });
-  test("what is written during a save stays unsaved, and goes with the next one", async () => {
+
+  /** Lets a save wait until it is released. */
+  async function holdSave(): Promise<() => Promise<void>> {
     let release = () => {};
     await page.route("**/api/my/apps/*", async route => {
       if (route.request().method() === "PUT") await new Promise<void>(done => (release = done));
       await route.continue();
     });
+    return async () => {
+      release();
+      await page.unroute("**/api/my/apps/*");
+    };
+  }
+
+  test("whoever leaves the editor before the draft preview is ready stays where they are", async () => {
+    await page.fill("#summary", "海图会吃礁石");
+    const release = await holdSave();
+    await page.locator(".st-head").getByRole("button", { name: "草稿预览" }).click();
+    await state("正在保存…");
+    await button("← 返回作品列表").click();
+    await button("离开").click();
+    const saved = page.waitForResponse(answer => answer.request().method() === "PUT");
+    await page.getByLabel("搜索可编辑作品").click();
+    await release();
+    await saved;
+    await page.keyboard.type(book.title);
+    await page.getByRole("link", { name: book.title, exact: true }).click();
+    await page.waitForSelector("#summary");
+    expect(await page.inputValue("#summary")).toBe("海图会吃礁石");
+  });
+
+  test("what is written during a save stays unsaved, and goes with the next one", async () => {
+    const release = await holdSave();
     await page.fill("#summary", "海图会吃岛");
     await button("保存").click();
     await state("正在保存…");
     await page.fill("#summary", "海图会吃掉岛");
-    release();
+    await release();
     await page.getByText("已保存本次版本；保存期间的新修改仍待保存。").waitFor();
     await state(UNSAVED);
-    await page.unroute("**/api/my/apps/*");
     await save();
     await page.reload();
     await expect.poll(() => page.inputValue("#summary")).toBe("海图会吃掉岛");

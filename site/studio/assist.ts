@@ -14,7 +14,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import type { Words } from "./kept-drafts";
 import { UNSORTED, usualLoreStyle } from "./lore";
 import { appFieldLabels, GIVEN_NAME } from "./studio-choices";
-import { changeAssist, type EditorState, mergeRows, rememberDraft, replaceWords, type WorkEditor } from "./work-editor";
+import { changeAssist, type EditorState, mergeRows, replaceWords, type WorkEditor } from "./work-editor";
 
 /** A field that a model can talk about by itself; the form has a conversation of its own. */
 export type TalkField = keyof typeof appFieldLabels;
@@ -80,8 +80,6 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
   const given: Record<string, unknown> = { ...payload, world: Array.isArray(world) && world };
   const names = labelsOf(editor, given);
   replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
-  // Its author may have left the editor meanwhile, and finds it on offer.
-  void rememberDraft(editor);
   const notice = answer.notice ?? "✓ 已自动填充（可继续微调）";
   const replaced = names && ` 原有的${names}已被替换，可在页面上方撤销。`;
   changeAssist(editor, { notice: notice + replaced + (kept && ` 后来写的${kept}没有改动。`) });

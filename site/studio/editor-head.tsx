@@ -62,7 +62,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
 
 /** The main window opens its own editor on the work, and this window closes. */
 async function openChapters(editor: WorkEditor, application: Application): Promise<void> {
-  if (isDirty(editor.state) && !(await saveWork(editor, { isSilent: true }))) return;
+  if (isDirty(editor.state) && !(await saveWork(editor))) return;
   try {
     await siteApi.post(`/my/apps/${editor.id}/open-chapters`, {});
     application.goBack();

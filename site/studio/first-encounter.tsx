@@ -28,6 +28,8 @@ export function FirstEncounter() {
     const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", written);
     dropMark(place);
     fold.isOpen = false;
+    // Whoever is in another work by now stays there.
+    if (!form.current) return;
     // The main window has opened it already.
     if (application) application.goBack();
     else await navigate(`/studio/${studioRouteId(id)}`);

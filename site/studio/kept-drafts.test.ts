@@ -4,6 +4,7 @@ import type { KeptDraft } from "./kept-drafts";
 import { editorWith } from "./test-editor";
 import {
   declineDraft,
+  keepRemembering,
   offerLeft,
   rememberDraft,
   restoreLocalDraft,
@@ -126,6 +127,7 @@ test("what a model writes for an author who has left the editor is on offer when
   vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { field: "all", payload } }));
   const editor = editorWith();
   setAppField(editor, "name", "");
+  keepRemembering(editor);
   await aiFillAll(editor);
-  expect((await offered(editorWith())).words.app.summary).toBe("岛在消失。");
+  await expect.poll(async () => (await offered(editorWith()))?.words.app.summary).toBe("岛在消失。");
 });

@@ -6,7 +6,7 @@ import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { onceOthersLeave } from "./kept-drafts";
 import { readWishes } from "./wishes";
-import { createEditor, offerLeft } from "./work-editor";
+import { createEditor, keepRemembering, offerLeft } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
 /** The editor of one work, at "/studio/" and the work's id. */
@@ -22,6 +22,7 @@ function Editor({ id }: { id: string }) {
       const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`), await readWishes(userId, id));
       void onceOthersLeave(userId, editor.id, () => offerLeft(editor));
       await offerLeft(editor);
+      keepRemembering(editor);
       return editor;
     },
     id,

@@ -26,8 +26,8 @@ import { useHost } from "../requests/host";
 import { listen } from "../requests/listen";
 import { followOthers } from "../requests/news";
 import { pathOf } from "../requests/return-path";
-import { soon } from "../requests/soon";
 import {
+  beginStep,
   declineDraft,
   type EditorState,
   isDirty,
@@ -105,14 +105,15 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     scrollTo(0, place);
   }
 
-  /** The preview plays what is saved. */
+  /** The preview plays what is saved. Whoever has left the editor meanwhile isn't called away from where they are. */
   async function openDraftPreview(): Promise<void> {
-    if (!isDirty(editor.state) || (await saveWork(editor))) void navigate(`/play/${editor.id}?preview=draft`);
+    const isSaved = !isDirty(editor.state) || (await saveWork(editor));
+    if (isSaved && above.current) void navigate(`/play/${editor.id}?preview=draft`);
   }
 
   function openPublishing(): void {
     // The dialog shows what is refused from now on.
-    change(editor, { error: "" });
+    beginStep(editor);
     setPublishOpen(true);
   }
 
@@ -169,7 +170,6 @@ function useLinks(editor: WorkEditor, leave: (path: string) => void): void {
   }, [application, editor]);
 }
 
-const PAUSE_MS = 350;
 const AUTOSAVE_MS = 180_000;
 
 function useNewestWork(editor: WorkEditor): void {
@@ -181,17 +181,10 @@ function useNewestWork(editor: WorkEditor): void {
   }, [host, editor]);
 }
 
-/** What isn't saved is remembered when the author pauses or has written on for long, and when the page goes. */
+/** What isn't saved is remembered when the page goes, too, and now and then saved. */
 function useDraftKeeping(editor: WorkEditor): void {
   useEffect(() => {
     const leaveDraft = holdDraft(editor.draftKey);
-    const remembering = soon(PAUSE_MS, () => rememberDraft(editor));
-    let { app, config } = editor.state;
-    const listener = () => {
-      if (editor.state.app === app && editor.state.config === config) return;
-      ({ app, config } = editor.state);
-      remembering.ask();
-    };
     // The host asks before it closes a window whose page objects.
     const leave = listen({
       beforeunload(event) {
@@ -207,11 +200,8 @@ function useDraftKeeping(editor: WorkEditor): void {
       const { isAutosaving, isPublishing, app } = editor.state;
       if (isAutosaving && !isPublishing && app.name && isDirty(editor.state)) void saveWork(editor, { isSilent: true });
     }, AUTOSAVE_MS);
-    editor.listeners.add(listener);
     return () => {
-      remembering.cancel();
       clearInterval(autosave);
-      editor.listeners.delete(listener);
       leave();
       void rememberDraft(editor).then(leaveDraft);
     };

@@ -17,6 +17,7 @@ import { keepCaret } from "../controls/keep-caret";
 import { change, type Store } from "../controls/store";
 import { recall } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
+import { soon } from "../requests/soon";
 import { parseUiBlocks } from "../texts/pre-chat-form";
 import {
   dropDraft,
@@ -326,6 +327,22 @@ const withWords = ({ app, config }: DraftView, words: Words): DraftView => ({
 });
 
 export const isDirty = (state: EditorState): boolean => !isNothing(wordsIn(state, state.saved));
+
+const PAUSE_MS = 350;
+
+/**
+ * What isn't saved is remembered when the author pauses or has written on for long; also what a model writes or a file brings
+ * after they have left the editor.
+ */
+export function keepRemembering(editor: WorkEditor): void {
+  const remembering = soon(PAUSE_MS, () => rememberDraft(editor));
+  let { app, config } = editor.state;
+  editor.listeners.add(() => {
+    if (editor.state.app === app && editor.state.config === config) return;
+    ({ app, config } = editor.state);
+    remembering.ask();
+  });
+}
 
 /** Lets the storage remember what isn't saved. */
 export async function rememberDraft(editor: WorkEditor): Promise<void> {
