@@ -123,6 +123,8 @@ interface LoreView {
   /** Empty for all. */
   folder: string;
   search: string;
+  /** Keys of those where the author has been since they last looked for others: they stay in view, whatever they say by now. */
+  written: string[];
   style: LoreStyle;
   /** What is about to be done with a folder, and the name that is typed for it. */
   naming?: { operation: FolderOperation; name: string };
@@ -194,7 +196,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       error: "",
       models: [],
       tagGroups: [],
-      lore: { folder: "", search: "", style: usualLoreStyle },
+      lore: { folder: "", search: "", written: [], style: usualLoreStyle },
       typed: {},
       cgStyle: { match_mode: "or", region: "chat" },
       trial: { row: "", text: "" },

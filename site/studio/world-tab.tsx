@@ -1,4 +1,4 @@
-import { useDeferredValue, useLayoutEffect, useRef, useState } from "react";
+import { useDeferredValue, useLayoutEffect, useRef } from "react";
 import { isRecord } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import { rowKey } from "../../kit/row-keys";
@@ -29,12 +29,10 @@ export function WorldTab() {
   const { application } = useHost();
   const book = useWork(({ config }) => config.world_book);
   const folders = useWork(({ config }) => loreGroups(config).join("\n"));
-  const { folder: loreFolder, search, style } = useWork(state => state.lore);
+  const { folder: loreFolder, search, written, style } = useWork(state => state.lore);
   const show = (fields: Partial<EditorState["lore"]>) => change(editor, { lore: { ...editor.state.lore, ...fields } });
   const changeStyle = (fields: LoreStyle) => show({ style: { ...style, ...fields } });
   const query = useDeferredValue(search);
-  /** Where the author has been since they last looked for entries: those stay in view, whatever they say by now. */
-  const [written, setWritten] = useState<string[]>([]);
   const activeLore = folders.split("\n").includes(loreFolder) ? loreFolder : "";
 
   const shelf = useRef<HTMLFieldSetElement>(null);
@@ -45,17 +43,13 @@ export function WorldTab() {
     };
   }, [editor]);
 
-  const finding = useFinding(search, words => {
-    show({ search: words });
-    setWritten([]);
-  });
+  const finding = useFinding(search, search => show({ search, written: [] }));
 
   function add(): void {
     if (book.length >= MOST_ENTRIES) {
       tellFailure(editor, new Error(TOO_MANY));
       return;
     }
-    show({ search: "" });
     const entry: WorldBookRow = {
       name: `条目 ${book.length + 1}`,
       keywords: "",
@@ -69,7 +63,7 @@ export function WorldTab() {
       content: "",
     };
     setConfigField(editor, "world_book", [...book, entry]);
-    setWritten([rowKey(entry)]);
+    show({ search: "", written: [rowKey(entry)] });
     requestAnimationFrame(() => {
       const cards = document.querySelectorAll(".st-entry");
       cards[cards.length - 1]?.scrollIntoView({ block: "center" });
@@ -105,13 +99,7 @@ export function WorldTab() {
           </div>
         </div>
         <div className="st-folders">
-          <LoreFolderTools
-            folder={activeLore}
-            onSelect={folder => {
-              show({ folder });
-              setWritten([]);
-            }}
-          />
+          <LoreFolderTools folder={activeLore} onSelect={folder => show({ folder, written: [] })} />
           <input type="search" aria-label="搜索世界书条目" placeholder="搜索条目名称、触发词或正文" {...finding} />
         </div>
         <p className="l-muted st-terms">
@@ -140,7 +128,7 @@ export function WorldTab() {
           aria-label="世界书条目"
           onFocus={({ target }) => {
             const { row } = target.closest<HTMLElement>(".st-place")?.dataset ?? {};
-            if (row && !written.includes(row)) setWritten([...written, row]);
+            if (row && !written.includes(row)) show({ written: [...written, row] });
           }}
         >
           {places}
