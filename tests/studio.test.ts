@@ -77,15 +77,19 @@ inEachHome({ books: [book] }, home => {
   test("the draft preview plays what was written last, apart from the published work", async () => {
     await page.fill("#summary", "再改一笔");
     await page.getByRole("textbox", { name: "AI 辅助创作" }).fill("多一座会走的岛。");
+    await button("世界书设置").click();
+    await page.getByLabel("搜索世界书条目").fill("乌贼囊");
     await page.locator(".st-head").getByRole("button", { name: "草稿预览" }).click();
     await page.waitForURL(/\/play\/.*preview=draft/);
     await page.locator("#l-draft:enabled").waitFor();
     // Readers' page of the work needn't be there.
     expect(await page.locator("a[href^='/app/']").count()).toBe(0);
     await page.goBack();
-    await page.waitForSelector("#summary");
-    expect(await page.inputValue("#summary")).toBe("再改一笔");
+    // Its author goes on where they were.
+    expect(await page.getByLabel("搜索世界书条目").inputValue()).toBe("乌贼囊");
     await page.getByText("多一座会走的岛。").waitFor();
+    await button("基础设置").click();
+    expect(await page.inputValue("#summary")).toBe("再改一笔");
   });
 
   test("a window that closes keeps what wasn't saved", async () => {
@@ -182,7 +186,9 @@ inEachHome({ books: [book] }, home => {
       await route.continue();
     });
     return async () => {
+      const saved = page.waitForResponse(answer => answer.request().method() === "PUT");
       release();
+      await saved;
       await page.unroute("**/api/my/apps/*");
     };
   }
@@ -194,10 +200,8 @@ inEachHome({ books: [book] }, home => {
     await state("正在保存…");
     await button("← 返回作品列表").click();
     await button("离开").click();
-    const saved = page.waitForResponse(answer => answer.request().method() === "PUT");
     await page.getByLabel("搜索可编辑作品").click();
     await release();
-    await saved;
     await page.keyboard.type(book.title);
     await page.getByRole("link", { name: book.title, exact: true }).click();
     await page.waitForSelector("#summary");

@@ -9,7 +9,7 @@ import { stepByField } from "../../kit/field-steps";
 import { pressOnce } from "../../kit/press-once";
 import { sayWhatWasCut } from "../controls/cut-paste";
 import { keepFocus } from "../controls/keep-focus";
-import { OfReader, WhenReady } from "../controls/reader";
+import { WhenReady } from "../controls/reader";
 import { askOverDialogs } from "../controls/unsaved";
 import { PlayPage } from "../play/play-page";
 import { HostContext } from "../requests/host";
@@ -37,9 +37,7 @@ function Studio() {
   usePageName("创作");
   return (
     <WhenReady>
-      <OfReader>
-        <StudioRoutes />
-      </OfReader>
+      <StudioRoutes />
     </WhenReady>
   );
 }

@@ -1,12 +1,13 @@
 import { useParams } from "react-router";
 import type { DraftView } from "../../contract/studio";
 import { ButtonLink } from "../controls/pieces";
+import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { onceOthersLeave } from "./kept-drafts";
 import { readWishes } from "./wishes";
-import { createEditor, keepRemembering, offerLeft } from "./work-editor";
+import { createEditor, goOnFrom, keepRemembering, offerLeft, type WorkEditor } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
 /** The editor of one work, at "/studio/" and the work's id. */
@@ -17,12 +18,16 @@ export function StudioEditorPage() {
 
 function Editor({ id }: { id: string }) {
   const userId = useSession().user?.id ?? "guest";
+  /** The editor that was opened last. */
+  const last = useKept<{ editor?: WorkEditor }>("studio-editor", () => ({}));
   const editor = useLoaded(
     async () => {
       const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`), await readWishes(userId, id));
       void onceOthersLeave(userId, editor.id, () => offerLeft(editor));
       await offerLeft(editor);
       keepRemembering(editor);
+      if (last.editor?.id === editor.id) goOnFrom(editor, last.editor);
+      last.editor = editor;
       return editor;
     },
     id,

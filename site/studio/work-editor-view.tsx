@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useNavigate } from "react-router";
 import type { TagGroup } from "../../contract/studio";
@@ -37,11 +37,10 @@ import {
   restoreLocalDraft,
   SAVED,
   saveWork,
+  type Tab,
   tellFailure,
   type WorkEditor,
 } from "./work-editor";
-
-type Tab = "basic" | "world" | "other" | "workflow" | "kb";
 
 const tabs: [tab: Tab, name: string][] = [
   ["basic", "基础设置"],
@@ -53,17 +52,18 @@ const tabs: [tab: Tab, name: string][] = [
 
 /** The editor: the work in one column, who helps and what the world answers beside it. */
 export function WorkEditorView({ editor }: { editor: WorkEditor }) {
-  const [tab, setTab] = useState<Tab>("basic");
+  const tab = usePart(editor, state => state.tab);
   // Until it is opened again, nothing moves under the hand.
   const [isBlank] = useState(() => lacksPrompt(editor.state));
   const above = useRef<HTMLDivElement>(null);
-  /** How far the other tabs were scrolled. */
-  const [places] = useState(() => new Map<Tab, number>());
-  /** The same of the long texts in them. */
-  const [lines] = useState(() => new Map<string, number>());
   const [isPublishOpen, setPublishOpen] = useState(false);
   const field = usePart(editor, ({ assist }) => assist.field);
   const navigate = useNavigate();
+  useLayoutEffect(() => {
+    // What is on offer stands at the top.
+    if (!editor.state.offer) showTops(editor, scrollY);
+    return () => noteTops(editor);
+  }, [editor]);
   useDraftKeeping(editor);
   useNewestWork(editor);
   useEffect(() => onSaveKey(window, () => void saveWork(editor)), [editor]);
@@ -93,16 +93,12 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     if (!isDirty(editor.state) || (await ask(question, "离开"))) void navigate(path);
   }
 
-  /** It is where its author has left it, and begins under the head, however far the last one had been read. */
+  /** One that is opened for the first time begins under the head, however far the last one had been read. */
   function openTab(next: Tab): void {
     const start = Math.min(scrollY, scrollY + (above.current?.getBoundingClientRect().bottom ?? 0));
-    const place = places.get(next) ?? start;
-    places.set(tab, scrollY);
-    places.delete(next);
-    for (const { id, scrollTop } of sheets()) lines.set(id, scrollTop);
-    flushSync(() => setTab(next));
-    for (const sheet of sheets()) sheet.scrollTo(0, lines.get(sheet.id) ?? 0);
-    scrollTo(0, place);
+    noteTops(editor);
+    flushSync(() => change(editor, { tab: next }));
+    showTops(editor, start);
   }
 
   /** The preview plays what is saved. Whoever has left the editor meanwhile isn't called away from where they are. */
@@ -146,6 +142,17 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
 }
 
 const sheets = () => document.querySelectorAll("textarea.st-sheet[id]");
+
+function noteTops({ tops, state }: WorkEditor): void {
+  tops.set(state.tab, scrollY);
+  for (const { id, scrollTop } of sheets()) tops.set(id, scrollTop);
+}
+
+/** The tab, and each long text in it, is where its author has left it. */
+function showTops({ tops, state }: WorkEditor, start: number): void {
+  for (const sheet of sheets()) sheet.scrollTo(0, tops.get(sheet.id) ?? 0);
+  scrollTo({ top: tops.get(state.tab) ?? start, behavior: "instant" });
+}
 
 /** A site has links around the editor. One that would take unsaved work away asks first. */
 function useLinks(editor: WorkEditor, leave: (path: string) => void): void {

@@ -51,6 +51,8 @@ export interface WorkEditor extends Store<EditorState> {
   ownModel?: ApiConfiguration;
   /** How high the entries of the world book were drawn last, by their keys, so that their author finds the place again. */
   readonly entryHeights: Map<string, number>;
+  /** How far the tabs and the long texts in them were scrolled when their author left them. */
+  readonly tops: Map<string, number>;
 }
 
 export interface EditorState {
@@ -79,12 +81,15 @@ export interface EditorState {
   cgStyle: CgStyle;
   /** The regex script that is being tried, by its key, and the text that they are tried on. */
   trial: { row: string; text: string };
+  tab: Tab;
   /** The form before the first turn is shown as readers will see it, not as its code. */
   isFormShown: boolean;
   formTalk: FormTalk;
   /** The recording after which a voice is to be made. */
   sample: File | null;
 }
+
+export type Tab = "basic" | "world" | "other" | "workflow" | "kb";
 
 interface Replaced {
   words: Words;
@@ -173,6 +178,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
     draftKey: newDraftKey(userId, app.id),
     exchange: Promise.resolve(),
     entryHeights: new Map(),
+    tops: new Map(),
     listeners: new Set(),
     state: {
       ...saved,
@@ -200,11 +206,20 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       typed: {},
       cgStyle: { match_mode: "or", region: "chat" },
       trial: { row: "", text: "" },
+      tab: "basic",
       isFormShown: false,
       formTalk: { messages: [], preview: "", error: "" },
       sample: null,
     },
   };
+}
+
+/** Whoever comes back to a work, such as from its preview, finds what they had chosen, and is where they were. */
+export function goOnFrom(editor: WorkEditor, before: WorkEditor): void {
+  const { tab, lore, cgStyle, trial, isFormShown, formTalk, sample, isAutosaving } = before.state;
+  followRows(before.state.config, editor.state.config);
+  Object.assign(editor, { entryHeights: before.entryHeights, tops: before.tops });
+  change(editor, { tab, lore, cgStyle, trial, isFormShown, formTalk, sample, isAutosaving });
 }
 
 export function setAppField<Key extends keyof StudioApp>(editor: WorkEditor, key: Key, value: StudioApp[Key]): void {
