@@ -16,6 +16,11 @@ const cited: [text: string, plain: string][] = [
     "收入增长，[S1:L3] 费用持平，[S2:L4] 则称下降。[S1:L5] 没有写。",
     "收入增长，费用持平，《周报》则称下降。《合同》没有写。",
   ],
+  [
+    "限期 30 天 [S1:L3]，[S2:L4] 称 45 天；其中 [S1:L5] 较早 [S1:L6]，[S2:L7]。",
+    "限期 30 天，《周报》称 45 天；其中《合同》较早。",
+  ],
+  ["低潮四小时 [S1:L3]，[S2:L4] 大风 [S1:L5]；与 [S2:L6] 不符。", "低潮四小时，大风；与《周报》不符。"],
   ["Revenue grew, [S1:L3] costs fell, [S2:L4] says.", "Revenue grew, costs fell, “周报” says."],
   ["关于 [S1:L3] 的期限，比 [S2:L4] 短。", "关于《合同》的期限，比《周报》短。"],
   ["According to [S1:L3], losses rose [S2:L4]. See [S2].", "According to “合同”, losses rose. See “周报”."],

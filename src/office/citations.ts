@@ -67,7 +67,9 @@ export function renderCitations(sources: Pick<TaskSource, "text">[]): (text: str
     })}`;
 }
 
-const CITATIONS = `${CITATION}(?:(?: and |[ ,，、;；/~～–—至到和与及-]*)${CITATION})*`;
+const NEIGHBOURS = `${CITATION}(?:(?: and |[ 、/~～–—至到和与及-]*)${CITATION})*`;
+/** Behind a comma a citation belongs to those before it only where its clause says no more. */
+const CITATIONS = `${NEIGHBOURS}(?: *[,，;；] *${NEIGHBOURS}(?= *(?:$|[\\n。，；：！？,.;:!?)）】|])))*`;
 const CITED = new RegExp(
   `(?<![ \\t])([ \\t]*)(?:[（(【] *${CITATIONS} *[)）】]|(${CITATIONS})(?: (?=\\p{sc=Han}))?)`,
   "gu",
@@ -75,7 +77,7 @@ const CITED = new RegExp(
 /** Behind these a sentence goes on with what it speaks of. */
 const WANTING = new Set(
   `根据 依据 据 按 按照 参照 对照 依照 基于 来自 出自 摘自 取自 源自 见 参见 参阅 例如 如 以 由 由于 对于 关于 从 自 在 于 比 高于 低于
-  和 与 而 但 但是 因此 to in on of see per from by under with than and but while whereas`.split(/\s+/),
+  和 与 而 但 但是 因此 其中 compare to in on of see per from by under with than and but while whereas`.split(/\s+/),
 );
 const words = new Intl.Segmenter("zh", { granularity: "word" });
 /** These do so only where their clause begins: in "两年对比 [S1:L3]" it is complete. */
