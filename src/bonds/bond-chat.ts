@@ -1,6 +1,7 @@
 import type { Bond, Book } from "../../contract/library";
 import { mediaModelOf } from "../../contract/model-address";
 import { emptiesSearch, focusPage } from "../../kit/dialogs";
+import { writeInto } from "../../kit/field-steps";
 import { followScroll } from "../../kit/follow-scroll";
 import { icon } from "../../kit/icons";
 import { html, type Markup, nothing, onSearch, showMatches, stage } from "../../kit/markup";
@@ -172,15 +173,8 @@ function draw(view: View, cards: Book[]): void {
   const typed = { draft: bond.draft ?? "", letters: threadState(bond).query };
   for (const [name, text] of Object.entries(typed)) {
     const field = section.querySelector<HTMLInputElement>(`.bd-view [name=${name}]`);
-    if (field && field.value !== text) replaceText(field, text);
+    if (field && field.value !== text) field.value = text;
   }
-}
-
-/** Whoever corrects something further up goes on there. */
-function replaceText(field: HTMLInputElement, text: string): void {
-  const { selectionStart, selectionEnd, value } = field;
-  field.value = text;
-  if (selectionEnd !== value.length) field.setSelectionRange(selectionStart, selectionEnd);
 }
 
 const pageHead = (cards: Book[]): Markup => html`
@@ -439,13 +433,15 @@ async function send(view: View, bond: Bond): Promise<void> {
 }
 
 async function dictate(view: View, bond: Bond): Promise<void> {
-  const { ctx } = view;
-  const words = await recognize(ctx, bond);
+  const words = await recognize(view.ctx, bond);
   if (!words) return;
   await view.word;
-  bond.draft = (bond.draft ?? "") + words;
-  showChange(ctx.db, bond);
-  await ctx.save(bond, "draft");
+  const text = (bond.draft ?? "") + words;
+  const field = document.querySelector<HTMLTextAreaElement>(`[data-text-of="${CSS.escape(bond.id)}"]`);
+  if (!field) return saveDraft(view.ctx, bond, "draft", text);
+  // Whoever writes further up goes on there.
+  const { selectionEnd, value } = field;
+  writeInto(field, text, selectionEnd < value.length ? selectionEnd : undefined);
 }
 
 async function playReunion({ ctx }: View, bond: Bond, index: number): Promise<void> {
