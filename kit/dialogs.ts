@@ -211,13 +211,13 @@ export function keepEntries({ db: { settings }, save }: EntryKeeper, dialog: HTM
   const left = settings.unsentEntries?.[form] ?? {};
   /** Words that wait until nothing else stands in their field. */
   const waiting: typeof left = {};
-  const stored = new Map(fields.map(field => [field, { name: nameOf(field), value: heldIn(field) }]));
-  for (const field of fields) {
-    const entry = left[nameOf(field)];
+  const stored = fields.map(field => ({ field, name: nameOf(field), over: heldIn(field) }));
+  for (const { field, name, over } of stored) {
+    const entry = left[name];
     if (!entry) continue;
     // Older words don't cover what was stored since, such as a rule that a task has added to a post.
-    const isCovered = !["", entry.over].includes(heldIn(field)) && !field.matches("[data-proposed]");
-    if (isCovered && !isChoice(field)) waiting[field.name] = entry;
+    const isCovered = !["", entry.over].includes(over) && !field.matches("[data-proposed]");
+    if (isCovered && !isChoice(field)) waiting[name] = entry;
     if (isCovered || !canHold(field, entry.text)) continue;
     if (isTick(field)) field.checked = entry.text === TICKED;
     else field.value = entry.text;
@@ -227,16 +227,14 @@ export function keepEntries({ db: { settings }, save }: EntryKeeper, dialog: HTM
   }
   holdWindow(dialog);
   const keep = () => {
-    const changed = fields.filter(field => heldIn(field) && heldIn(field) !== stored.get(field)?.value);
-    const hasWords = Object.keys(waiting).length > 0 || changed.some(field => !isChoice(field));
+    const changed = stored.filter(({ field, over }) => !["", over].includes(heldIn(field)));
+    const hasWords = Object.keys(waiting).length > 0 || changed.some(({ field }) => !isChoice(field));
     const { [form]: before, ...forms } = settings.unsentEntries ?? {};
+    if (!before && !hasWords) return;
     if (hasWords && dialog.returnValue !== SENT) {
-      const entries = changed.map(field => {
-        const { name = "", value: over = "" } = stored.get(field) ?? {};
-        return [name, { text: heldIn(field), over }];
-      });
+      const entries = changed.map(({ field, name, over }) => [name, { text: heldIn(field), over }]);
       forms[form] = { ...waiting, ...Object.fromEntries(entries) };
-    } else if (!before) return;
+    }
     settings.unsentEntries = Object.fromEntries(Object.entries(forms).slice(-MOST_FORMS));
     // The save queue tells the user of a failure.
     save(settings, "unsentEntries").catch(() => {});
