@@ -211,6 +211,8 @@ test("what is deleted is the chapter that was asked about, wherever another tab 
   await panel.getByRole("button", { name: "上一章" }).dblclick();
   await expect.poll(() => chapters.last().textContent()).not.toContain("渡口");
   await expect.poll(() => panel.getByRole("button", { name: "上一章" }).isDisabled()).toBe(true);
+  // A further press of the Enter key wouldn't delete it.
+  await panel.getByRole("button", { name: "下一章" }).and(page.locator(":focus")).waitFor();
   await page.getByRole("button", { name: "后移" }).dblclick();
   await expect.poll(() => page.getByRole("button", { name: "后移" }).isDisabled()).toBe(true);
   await panel.getByRole("button", { name: "删除" }).dblclick();

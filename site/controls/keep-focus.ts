@@ -4,6 +4,9 @@ import { onceKnown } from "../../kit/speak";
 /** No fields: on a phone they would bring up the keyboard. */
 const CONTROLS = "button, a[href], summary";
 
+/** What goes one step further with each press. */
+const STEPS = "[data-steps]";
+
 interface Place {
   control: HTMLElement;
   findNear(): HTMLElement | undefined;
@@ -83,11 +86,14 @@ function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
   const at = countBefore(control, controls);
   const order = [control, ...controls.slice(at), ...controls.slice(0, at).reverse()];
   const isOpen = (one: HTMLElement) => one.isConnected && one.checkVisibility() && !one.matches(":disabled");
+  // Whoever has gone as far as a button leads finds the way back.
+  const isLike = (one: HTMLElement) =>
+    one.textContent === textContent || (control.matches(STEPS) && one.matches(STEPS));
   return () => {
     if (!page.isConnected) return undefined;
     for (const place of around) {
       const near = place.isConnected ? order.filter(one => place.contains(one)) : [];
-      const next = near.find(one => one.textContent === textContent && isOpen(one)) ?? near.find(isOpen);
+      const next = near.find(one => isLike(one) && isOpen(one)) ?? near.find(isOpen);
       if (next) return next;
     }
     // All of it is new.
