@@ -137,7 +137,6 @@ test("a manuscript is looked through before it is stored, and an administrator p
   await office.page.getByRole("link", { name: "探索" }).first().click();
   await opinion.waitFor({ state: "detached" });
   await office.page.goBack();
-  await office.page.getByRole("button", { name: "初来的人" }).click();
   await expect.poll(() => opinion.inputValue()).toBe("收下了。");
   await office.page.getByText("盐是最后一班船带来的。").waitFor();
   await office.page.getByRole("button", { name: "审核通过" }).click();

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
 import { Outcome } from "../controls/outcome";
 import { Button, Choices, TextLink } from "../controls/pieces";
-import { useWords } from "../controls/reader";
+import { useKept, useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -42,8 +42,10 @@ export function IpReviewConsole() {
 function Reviews() {
   const { t } = useLanguage();
   const token = useMediaToken();
-  const [tab, setTab] = useState<Tab>("ip");
-  const [chosen, choose] = useState("");
+  const place = useKept("review place", createReviewPlace);
+  const [tab, setTab] = useState(place.tab);
+  const [chosen, choose] = useState(place.chosen);
+  Object.assign(place, { tab, chosen });
   // By work: its author may hand in another edition while somebody writes about this one.
   const opinions = useWords("reviews", noNotes, wordsIn);
   const notes = usePart(opinions, state => state.notes);
@@ -151,6 +153,9 @@ function Reviews() {
     </main>
   );
 }
+
+/** What was open when the page was left. */
+const createReviewPlace = () => ({ tab: "ip" as Tab, chosen: "" });
 
 const noNotes = { notes: new Map<string, string>() as ReadonlyMap<string, string> };
 const wordsIn = (state: typeof noNotes) => ([...state.notes.values()].some(Boolean) ? state : undefined);
