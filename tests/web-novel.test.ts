@@ -41,4 +41,15 @@ test("two tabs write in one novel, and neither loses a word to the other", async
   await second.reload();
   await open(second);
   expect(await text(second).inputValue()).toContain("乙又写了一句。");
+
+  // Who is told to open it anew can do so without giving their words up.
+  await text(page).fill(`${told}\n甲又写了一句。`);
+  await page.getByRole("button", { name: "保存书稿" }).click();
+  await page.getByText("书稿已保存。").waitFor();
+  await second.getByRole("button", { name: "保存书稿" }).click();
+  await second.getByText("请复制本次修改并重新打开").waitFor();
+  await second.keyboard.press("Escape");
+  await open(second);
+  await second.getByText("乙又写了一句。").waitFor();
+  expect(await text(second).inputValue()).toContain("甲又写了一句。");
 });

@@ -80,15 +80,22 @@ test("rewritten texts take the place of unsaved words only when their writer say
 });
 
 test("what wasn't saved stands over or beside what another window has saved since", async () => {
-  const chapters = [chapterOf("1", "潮水。"), chapterOf("2", "岸边。")];
+  const chapters = [
+    { ...chapterOf("1", "潮水。"), title: "潮起" },
+    { ...chapterOf("2", "岸边。"), title: "旧题" },
+  ];
   const told = new Map([
     ["1", "潮。"],
     ["2", "旧岸。"],
+    ["title 1", "1"],
+    ["title 2", "旧题"],
   ]);
   const novel = { revision: 0, chapters } as OpenedNovel;
   const { texts } = await openLeft("潮水。", [["2", "远岸。"]], { novel, told, own: new Set(["2"]) });
   expect(texts()).toEqual(["潮水。", "岸。"]);
-  document.querySelectorAll<HTMLElement>("[role=option]")[1]?.click();
+  const rows = document.querySelectorAll<HTMLElement>("[role=option]");
+  expect([...rows].map(row => row.textContent)).toEqual(["1　潮起", "2　2修订"]);
+  rows[1]?.click();
   const beside = () => document.querySelector(".novel-revised")?.textContent;
   expect(beside()).toBe("岸边。\n\n远岸。");
   // A model could write its text again, but nobody theirs.

@@ -54,13 +54,16 @@ export function open(request: NovelRequest, onClose?: () => void): void {
 }
 
 async function askToClose(dialog: HTMLDialogElement): Promise<void> {
-  const { unsaved } = dialog.dataset;
+  const { unsaved, waits } = dialog.dataset;
   const [question, answer] =
     unsaved === "edits"
       ? ["关闭前舍弃尚未保存的小说修改？", "舍弃修改"]
       : ["关闭前舍弃还没有采用的 AI 修订稿？", "舍弃修订稿"];
-  if (unsaved && !(await ask(question, answer))) return;
-  delete dialog.dataset.unsaved;
+  // Another window has saved the novel. Whoever opens it anew, as they are told to, finds their words in it.
+  if (waits === undefined) {
+    if (unsaved && !(await ask(question, answer))) return;
+    delete dialog.dataset.unsaved;
+  }
   dialog.close();
 }
 

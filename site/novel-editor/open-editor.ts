@@ -1,4 +1,4 @@
-import type { NovelFormat, NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
+import type { NovelEdits, NovelFormat, NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
 import { failureText } from "../../kit/failures";
 import { addBehind } from "../../kit/field-steps";
 import { element, html } from "../../kit/markup";
@@ -8,6 +8,9 @@ import { createReader, type Reader } from "./read-aloud";
 import type { EditsKeeper, UnsavedEdits } from "./unsaved-edits";
 
 const UNSAVED = "有未保存的修改";
+
+/** What was told of titles stands under it, for a chapter with its id. */
+const TITLE = "title ";
 
 /** What a writer changes: the novel has a title, and so has each chapter, beside its text. */
 interface Piece {
@@ -28,8 +31,7 @@ interface Sheet {
 export interface NovelEditor {
   dialog: HTMLDialogElement;
   novel: OpenedNovel;
-  /** By chapter id: the text that the story itself gave it, or that was saved here last. */
-  told: Map<string, string>;
+  told: UnsavedEdits["told"];
   request: NovelRequest;
   keeper: EditsKeeper;
   parts: Parts;
@@ -88,7 +90,7 @@ export function layOut(
   const editor: NovelEditor = {
     dialog,
     novel,
-    told: left?.told ?? new Map(chapters.map(({ id, text }) => [id, text])),
+    told: left?.told ?? toldOf(novel),
     request,
     keeper,
     parts,
@@ -153,9 +155,15 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
   if (left.novel.revision === stored.revision) return left;
   const revisions = new Map(left.revisions);
   const own = new Set(left.own);
-  const chapters = stored.chapters.map(now => {
+  const titleOf = (written: string | undefined, before: string | undefined, now: string) =>
+    written === before ? now : (written ?? now);
+  const title = titleOf(left.novel.title, left.told.get(TITLE), stored.title);
+  const chapters = stored.chapters.map(chapter => {
+    const mine = left.novel.chapters.find(({ id }) => id === chapter.id);
+    const title = titleOf(mine?.title, left.told.get(TITLE + chapter.id), chapter.title);
+    const now = title === chapter.title ? chapter : { ...chapter, title };
     const before = left.told.get(now.id);
-    const written = left.novel.chapters.find(({ id }) => id === now.id)?.text ?? now.text;
+    const written = mine?.text ?? now.text;
     if (written === before || written === now.text) return now;
     if (now.text === before) return { ...now, text: written };
     // What stood beside it already may be the writer's own, too.
@@ -163,11 +171,22 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
     own.add(now.id);
     return now;
   });
-  const isSaved = chapters.every((chapter, at) => chapter === stored.chapters[at]);
+  const isSaved = title === stored.title && chapters.every((chapter, at) => chapter === stored.chapters[at]);
   if (revisions.size === 0 && isSaved) return undefined;
-  const told = new Map(stored.chapters.map(({ id, text }) => [id, text]));
-  return { novel: { ...stored, chapters }, told, revisions, own, isSaved };
+  return { novel: { ...stored, title, chapters }, told: toldOf(stored), revisions, own, isSaved };
 }
+
+const toldOf = ({ title, chapters }: Pick<NovelEdits, "title" | "chapters">): UnsavedEdits["told"] =>
+  new Map([
+    [TITLE, title],
+    ...chapters.flatMap(
+      ({ id, title, text }) =>
+        [
+          [id, text],
+          [TITLE + id, title],
+        ] as const,
+    ),
+  ]);
 
 /** Ends what still runs of the writer's own; the model is stopped elsewhere. */
 export function clearEditor({ dialog, reader, gallery, keeper }: NovelEditor): void {
@@ -364,14 +383,15 @@ async function send(editor: NovelEditor, action: "save" | "export"): Promise<unk
   const go = async () => {
     const edits = editsOf(editor);
     const answer = await editor.request({ action, ...edits });
-    if (action === "save") for (const { id, text } of edits.chapters) editor.told.set(id, text);
+    if (action === "save") editor.told = toldOf(edits);
     return answer;
   };
   try {
     return await go();
   } catch (error) {
-    const now = await editor.request({ action: "open" }).catch(() => null); // what was refused matters more
-    if (!now || !meetStory(editor, now as OpenedNovel)) throw error;
+    const now = (await editor.request({ action: "open" }).catch(() => null)) as OpenedNovel | null; // what was refused matters more
+    if (now && now.revision !== editor.novel.revision) editor.dialog.dataset.waits = "";
+    if (!now || !meetStory(editor, now)) throw error;
     return go();
   }
 }

@@ -6,6 +6,7 @@ import { soon } from "../requests/soon";
 /** A novel as its writer has it, before it is saved. */
 export interface UnsavedEdits {
   novel: OpenedNovel;
+  /** By chapter id: the text that the story itself gave it, or that was saved here last. So it is for titles. */
   told: Map<string, string>;
   revisions: Map<string, string>;
   own?: Set<string>;
@@ -75,6 +76,9 @@ export async function keepEdits(saveId: string): Promise<EditsKeeper> {
       next = null;
       void write().finally(leave);
     },
-    leave,
+    leave() {
+      if (writing.isDue()) void write().finally(leave);
+      else leave();
+    },
   };
 }
