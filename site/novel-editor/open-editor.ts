@@ -345,7 +345,8 @@ export async function whileBusy(editor: NovelEditor, work: Work, task: () => Pro
   if (work === "polish") parts.stopButton.focus();
   await task();
   if (!dialog.open) return;
-  const isLost = document.activeElement === document.body || document.activeElement === parts.stopButton;
+  // The second press of a double click has given it to the dialog.
+  const isLost = [document.body, dialog, parts.stopButton].includes(document.activeElement as HTMLElement);
   setBusy(editor, "");
   if (isLost) before?.focus();
   if (!editor.savesNext) return;
