@@ -491,7 +491,9 @@ async function meetMessages(play: Play, latest: MessagesAnswer): Promise<void> {
 function close(play: Play, alert = ""): void {
   endTask(play);
   leave(play.line);
-  play.line = openLine(play.place);
+  const { draft, conversations, openId: gone } = play.state;
+  play.line = openLine(play.place, "", "", conversations.find(({ id }) => id !== gone)?.id);
+  setDraft(play, draft);
   const { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing } = newState;
   change(play, { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing, alert });
 }

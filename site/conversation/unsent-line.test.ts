@@ -5,7 +5,7 @@ import { withoutPlayed } from "../../contract/unsent-line";
 import { linesOf } from "../../service/replica-play-lines";
 import { playWindow } from "../../service/test-play";
 import { smallBook, smallSave } from "../../story/fixtures";
-import { beginConversation, beginVisit, meetOthers, openConversation } from "./conversations";
+import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
 import { comeBack, createPlay, joined, type Play, setDraft } from "./play-state";
 import { sendTurn } from "./play-turns";
 import { leave } from "./unsent-line";
@@ -110,6 +110,25 @@ test("what is typed while a new conversation is being made is there again when t
   tabs.run(tab, () => void beginConversation(tab.play));
   await wait(1);
   tabs.run(tab, () => setDraft(tab.play, "点灯"));
+  tabs.run(tab, tab.leave);
+  tab.isGone = true;
+  const next = come(storage);
+  await wait(5000);
+  expect(next.play.state.draft).toBe("点灯");
+});
+
+test("what is typed in a conversation that is deleted elsewhere waits for the next one, also on the next page", async () => {
+  const { come, wait } = connect(() => 0.5);
+  const storage = new Map<string, string>();
+  const [tab, other] = [come(storage), come(storage)];
+  await wait(5000);
+  const { openId } = tab.play.state;
+  tabs.run(tab, () => setDraft(tab.play, "点灯"));
+  tabs.run(other, () => void deleteConversation(other.play, openId));
+  await wait(5000);
+  tabs.run(tab, () => void meetOthers(tab.play));
+  await wait(5000);
+  expect(tab.play.state).toMatchObject({ openId: "", draft: "点灯" });
   tabs.run(tab, tab.leave);
   tab.isGone = true;
   const next = come(storage);
