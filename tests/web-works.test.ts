@@ -108,6 +108,16 @@ test("a manuscript is looked through before it is stored, and an administrator p
   const { page, site, visit, another } = web;
   await visit("/stories", "new@example.com");
   await page.getByRole("button", { name: "导入小说文件" }).click();
+  // A file that misses its place there doesn't take that of the page.
+  const isRefused = await page
+    .locator(".dlg-body > p")
+    .first()
+    .evaluate(beside => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(["盐"], "盐.txt"));
+      return !beside.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer }));
+    });
+  expect(isRefused).toBe(true);
   const buffer = Buffer.from("# 盐\n\n## 最后一班船\n\n盐是最后一班船带来的。\n\n## 面粉袋\n\n后来船老大病了。");
   await page.locator("input[type=file]").setInputFiles({ name: "盐.md", mimeType: "text/markdown", buffer });
   await page.getByText("盐是最后一班船带来的。").waitFor();

@@ -19,7 +19,20 @@ export function startUp(): void {
   pressOnce();
   stepByField();
   sayWhatWasCut();
+  refuseStrayFiles();
   keepTranslatable(document.body);
+}
+
+/** A file that is let go beside its place would be shown in place of the page, and of what is being written there. */
+function refuseStrayFiles(): void {
+  const refuse = (event: DragEvent) => {
+    const isForField = event.target instanceof HTMLInputElement && event.target.type === "file";
+    if (event.defaultPrevented || isForField || !event.dataTransfer?.types.includes("Files")) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "none";
+  };
+  addEventListener("dragover", refuse);
+  addEventListener("drop", refuse);
 }
 
 interface InstallOffer extends Event {
