@@ -138,6 +138,18 @@ test("a branching story is written from the starter, tried, undone and published
   await expect.poll(() => helps.allTextContents()).toEqual(["岸上"]);
   await page.keyboard.press("Escape");
 
+  // What is said of a person has passages too.
+  await tab("角色");
+  await field("角色设定").press("Control+Home");
+  await page.keyboard.press("Shift+ArrowRight");
+  service.reply("守");
+  await press("辅助写作");
+  await field("写作要求").fill("换个字。");
+  await press("生成建议");
+  await page.getByText("草稿尚未变更。").waitFor();
+  await press("替换选中原文");
+  await expect.poll(() => field("角色设定").inputValue()).toBe("守岸边保管旧车票。");
+
   await tab("其他设置");
   await page.locator("#stage").evaluate(stage => stage.scrollTo(0, stage.scrollHeight));
   await tab("发布");

@@ -203,7 +203,7 @@ const scene: Table = {
     };
     editFlags(page.ctx, `${draft.id} ${nodeId} ${place}`, choiceNow, redrawn(page));
   }),
-  ai: help("开场候选", ({ nodes }, id) => {
+  ai: help("开场候选", "node", ({ nodes }, id) => {
     const record = nodes.find(one => one.id === id);
     return { title: record?.title ?? "", record, property: "text" };
   }),
@@ -216,7 +216,7 @@ const people: Table = {
   "clear-avatar": edit((book, id) => {
     delete book.characters.find(one => one.id === id)?.avatar;
   }),
-  "ai-person": help("人物语气", ({ characters }, id) => {
+  "ai-person": help("人物语气", "person", ({ characters }, id) => {
     const record = characters.find(one => one.id === id);
     return { title: record?.name ?? "", record, property: "description" };
   }),
@@ -240,15 +240,16 @@ async function confirmRemoval(title: string, note: string, label: string): Promi
   return (await ask(title, html`<p>${note}</p>`, [cancel, ["remove", label, true]])) === "remove";
 }
 
-/** A model writes on in a text of the book. */
+/** A model writes on in a text of the book. Where it has a field on the page, its path begins with `owner`. */
 function help(
   kind: HelpKind,
+  owner: string,
   find: (book: Book, id: string) => { title: string; record?: object; property: string },
 ): Act {
   return withEditor(({ draft }, id, page) => {
     const { ctx, section, changed } = page;
     const now = () => find(draft.book, id);
-    const path = `[data-path="node.${CSS.escape(id)}.text"]`;
+    const path = `[data-path="${owner}.${CSS.escape(id)}.${now().property}"]`;
     // A copy of the draft has the same nodes.
     const box = () => (page.editor?.draft === draft ? section.querySelector<HTMLTextAreaElement>(path) : null);
     const target: HelpTarget = {
@@ -312,7 +313,7 @@ const structure: Table = {
       withEditor(({ draft }, id, page) => rulesAction(key, id, page.ctx, draft, redrawn(page))),
     ]),
   ),
-  "ai-entry": help("世界设定", ({ worldEntries }, id) => {
+  "ai-entry": help("世界设定", "entry", ({ worldEntries }, id) => {
     const record = worldEntries?.find(one => one.id === id);
     return { title: record?.name ?? "", record, property: "text" };
   }),
