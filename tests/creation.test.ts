@@ -227,6 +227,10 @@ test("advanced works have rules, lore and settings of the studio, and a mistake 
     await page.keyboard.press("Control+a");
     await page.keyboard.type(name);
   }
+  // Whoever looks at another tab finds open what they have opened.
+  await tab("其他设置");
+  await tab("世界书设置");
+  await rows.last().locator("input").first().waitFor();
   await rows.last().locator("summary").click();
   await press("移除条目");
   await page.getByRole("button", { name: "移除", exact: true }).click();

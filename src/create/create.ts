@@ -103,11 +103,9 @@ export function create(ctx: PageContext): void {
     view.isComposing = false;
     onInput(view, event);
   });
-  const openFold = ({ target }: Event) => {
-    showRow(view, target as HTMLElement);
-    showValues(target as HTMLElement);
-  };
-  view.section.addEventListener("toggle", openFold, { capture: true });
+  view.section.addEventListener("toggle", ({ target }) => onFold(view, target as HTMLDetailsElement), {
+    capture: true,
+  });
   view.section.addEventListener("keydown", event => stepByKey(view.section, event));
   view.section.addEventListener("change", event => void onChange(view, event.target as HTMLInputElement));
   const onReturn = () => (view.section.isConnected ? showNewBook(view) : removeEventListener("focus", onReturn));
@@ -146,7 +144,10 @@ function render(view: View): void {
   const area = section.closest("#stage");
   const before = { ...db.settings.authorEditor, top: area?.scrollTop ?? 0 };
   redraw(section, editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : draftList(db.drafts, db.books));
-  for (const row of section.querySelectorAll<HTMLElement>("[data-row][open]")) showRow(view, row);
+  for (const fold of section.querySelectorAll<HTMLDetailsElement>("details[data-key]")) {
+    if (editor?.openFolds?.has(fold.dataset.key ?? "")) fold.open = true;
+    showRow(view, fold);
+  }
   showValues(section, inHand);
   if (editor) {
     showNames(section, editor.draft.book);
@@ -164,6 +165,14 @@ function render(view: View): void {
   // Each tab begins at its beginning, however far the last one was read.
   if (!before.draftId) view.listTop = before.top;
   area.scrollTop = editor ? 0 : view.listTop;
+}
+
+/** It is open again when the author comes back to its tab. */
+function onFold(view: View, fold: HTMLDetailsElement): void {
+  const { editor } = view;
+  if (editor) (editor.openFolds ??= new Set())[fold.open ? "add" : "delete"](fold.dataset.key ?? "");
+  showRow(view, fold);
+  showValues(fold);
 }
 
 /** The settings of a row are drawn while it is open. */

@@ -18,6 +18,8 @@ export interface DraftEditor {
   nodeId: string;
   /** What is looked for among the entries of the world. */
   search?: string;
+  /** Rows of settings and other folds that are open, by their keys. */
+  openFolds?: Set<string>;
   report: ValidationReport | null;
   undo: Book[];
   redo: Book[];
