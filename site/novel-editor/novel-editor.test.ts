@@ -64,6 +64,15 @@ test("a novel of which only a rewritten chapter was left is saved, and the chapt
   expect(keep).not.toHaveBeenCalledWith(null);
 });
 
+test("what has come of a chapter isn't said of the next one", async () => {
+  await openLeft("潮。", [["1", "潮起。"]], { isSaved: true });
+  const status = document.querySelector("[role=status]");
+  document.querySelector<HTMLElement>("[data-act=drop]")?.click();
+  expect(status?.textContent).toBe("已舍弃本章修订。");
+  document.querySelectorAll<HTMLElement>("[role=option]")[1]?.click();
+  expect(status?.textContent).toBe("");
+});
+
 test("rewritten texts take the place of unsaved words only when their writer says so", async () => {
   const press = (act: string) => document.querySelector<HTMLElement>(`[data-act=${act}]`)?.click();
   const { texts } = await openLeft("潮水。", [

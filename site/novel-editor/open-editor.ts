@@ -97,7 +97,10 @@ export function layOut(
     contents: createContents(
       list,
       chapters,
-      chapter => showChapter(editor, chapter),
+      chapter => {
+        showChapter(editor, chapter);
+        dropOutcome(editor);
+      },
       () => sheetOf(editor).textField.focus(),
     ),
     gallery: createGallery(illustrations, request, {
@@ -229,6 +232,14 @@ export function showChapter(editor: NovelEditor, next: OpenedChapter): void {
   updatePreview(editor);
   gallery.show(next);
   room.scrollTop = top;
+}
+
+/** What has failed or was said of a chapter has nothing to do with the next one. */
+function dropOutcome(editor: NovelEditor): void {
+  const { dialog, edits, savedEdits } = editor;
+  const status = dialog.querySelector("[role=status]");
+  if (status?.matches(".failed") || status?.textContent?.includes("本章"))
+    tell(editor, edits === savedEdits ? "" : UNSAVED);
 }
 
 /** The sheet of a chapter, or of the one that is shown. */
