@@ -52,7 +52,14 @@ inEachHome({ books: [book] }, home => {
 
   test("pictures, music and rules are tried where they are set", async () => {
     const image = (name: string) => ({ name: `${name}.png`, mimeType: "image/png", buffer: picture(name) });
-    await field("背景图").locator("[type=file]").setInputFiles(image("海"));
+    // Its author has looked at another tab before they choose.
+    const choosing = page.waitForEvent("filechooser");
+    await button("上传图片").click();
+    const chooser = await choosing;
+    await button("基础设置").click();
+    await chooser.setFiles(image("海"));
+    await button("其他设置").click();
+    await expect.poll(() => page.getAttribute("#bg_image", "placeholder")).toBe("已使用上传的文件");
     await field("背景音乐").locator("[type=file]").setInputFiles({
       name: "潮.mp3",
       mimeType: "audio/mpeg",

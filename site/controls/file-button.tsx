@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 
 interface Props {
   /** File types, separated by commas. */
@@ -12,22 +12,22 @@ interface Props {
 /** Lets the user choose a file. The same one can be chosen again. */
 export function FileButton({ accept, disabled, className = "wr-btn", onFile, children }: Props) {
   const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    const input = field.current;
+    if (!input) return;
+    // Its page may have gone while the user was choosing. Then React hears nothing more of it.
+    input.onchange = () => {
+      const [file] = input.files ?? [];
+      input.value = "";
+      if (file) onFile(file);
+    };
+  });
   return (
     <>
       <button type="button" className={className} disabled={disabled} onClick={() => field.current?.click()}>
         {children}
       </button>
-      <input
-        ref={field}
-        type="file"
-        accept={accept}
-        hidden
-        onChange={({ target }) => {
-          const [file] = target.files ?? [];
-          target.value = "";
-          if (file) onFile(file);
-        }}
-      />
+      <input ref={field} type="file" accept={accept} hidden />
     </>
   );
 }
