@@ -129,7 +129,18 @@ inEachHome({ books: [book] }, home => {
     await page.keyboard.press("Enter");
     await page.frameLocator("[title=AI\\ 表单预览]").getByLabel("姓名").waitFor();
     await page.keyboard.press("Escape");
-    await button("✅ 应用这份代码").click();
+    // Whoever writes the next wish stays there, though the next form wants the focus.
+    const greedy = "<input id=own><script>own.onfocus = () => own.dataset.had = 1; own.focus()</script>";
+    const wish = page.getByRole("textbox", { name: "消息", exact: true });
+    home.models.reply(async () => {
+      await wish.fill("再");
+      return JSON.stringify({ reply: "改好了。", update: { form_html: greedy } });
+    });
+    await wish.fill("问来历");
+    await page.keyboard.press("Enter");
+    await page.frameLocator("[title=AI\\ 修改预览] >> nth=1").locator("#own[data-had]").waitFor();
+    await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("消息");
+    await button("✅ 应用这份代码").first().click();
     await page.keyboard.press("Escape");
     const code = page.getByLabel("完整 HTML");
     await code.fill((await code.inputValue()).replace("✨ 开始 ✨", "报到"));

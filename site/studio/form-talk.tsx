@@ -90,7 +90,10 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
       </p>
       {html && (
         <>
-          <FormPreview html={html} title="AI 修改预览" />
+          {/* Otherwise it could take the focus, and the next wish with it. The large one can be tried. */}
+          <div inert>
+            <FormPreview html={html} title="AI 修改预览" />
+          </div>
           <div className="st-row">
             <Button
               className={`small ${isNewest ? "primary" : ""}`}

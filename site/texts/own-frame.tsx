@@ -71,7 +71,7 @@ const SLOWEST_THIEF_MS = 2000;
 
 /**
  * What the reader types in the page goes to the page. Nobody presses a key or a button here and the next moment one there,
- * and a mouse has to be over the frame first. A document may begin in its first field, once.
+ * and a mouse has to be over the frame first. A document may begin in its first field, once, unless it is only to be looked at.
  */
 function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () => void): void {
   const stop = useEffectEvent(onThief);
@@ -81,20 +81,29 @@ function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () =>
     let touched = Number.NEGATIVE_INFINITY;
     let thefts = 0;
     let hasBegun = false;
+    let place = document.activeElement;
     const touch = (event: Event) => {
       touched = event instanceof KeyboardEvent && event.key === "Tab" ? Number.NEGATIVE_INFINITY : performance.now();
     };
     document.addEventListener("pointerdown", touch, options);
     document.addEventListener("keydown", touch, options);
+    const note = ({ target }: Event) => {
+      place = target as Element;
+    };
+    document.addEventListener("focusin", note, options);
     const look = ({ target }: Event) => {
       // The window keeps the focus, but a frame has it.
       if (target !== window || !frame.current || !document.hasFocus()) return;
       const isInReach = frame.current.matches(":hover") || matchMedia("(any-pointer: coarse)").matches;
       const thiefMs = hasBegun && !isInReach ? SLOWEST_THIEF_MS : QUICKEST_HAND_MS;
       hasBegun = true;
-      if (performance.now() - touched > thiefMs) return;
+      if (!frame.current.closest("[inert]") && performance.now() - touched > thiefMs) return;
       if (++thefts > MOST_THEFTS) stop();
-      else setTimeout(() => window.focus());
+      else setTimeout(giveBack);
+    };
+    const giveBack = () => {
+      window.focus();
+      if (place instanceof HTMLElement) place.focus({ preventScroll: true });
     };
     window.addEventListener("blur", look, options);
     return () => listening.abort();
