@@ -50,6 +50,7 @@ test("the model always works on the form as it stands, and the author decides wh
   expect(said()).toContain("```html\n<p>手写</p>\n```");
   expect(said()).not.toContain("再加一行");
   expect(editor.state.wishes.form).toBe("换个颜色");
+  expect([editor.state.formTalk.error, editor.state.assist.error]).toEqual(["模型未返回内容。", ""]);
 
   // Neither proposal knows what was written by hand, and both are known to each other.
   await applyFormCode(editor, first);

@@ -3,7 +3,15 @@ import { startOf } from "../../story/plain-text";
 import { change } from "../controls/store";
 import { mayReplace, talk } from "./assist";
 import { preChatDocumentFromFields } from "./form-document";
-import { type FormMessage, type FormTalk, giveBackWish, replaceWords, setWish, type WorkEditor } from "./work-editor";
+import {
+  changeAssist,
+  type FormMessage,
+  type FormTalk,
+  giveBackWish,
+  replaceWords,
+  setWish,
+  type WorkEditor,
+} from "./work-editor";
 
 /** Lets a model write the form before the first turn, from what the author wants and the form as it is. */
 
@@ -33,6 +41,8 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   if (!answer) {
     giveBackWish(editor, "form", wish);
     const { error } = editor.state.assist;
+    // It is told here, not beside the work's other texts.
+    changeAssist(editor, { error: "" });
     return say(editor, { role: "ai", content: `⚠ ${error}` }, { error });
   }
   const { form_html: page = "", pre_chat_form: fields = [] } = readSiteConfig(answer.update);
