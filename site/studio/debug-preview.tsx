@@ -51,8 +51,10 @@ export function DebugPreview() {
   const text = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!text.current || !answer.current) return;
+    const { scrollTop, clientHeight, scrollHeight } = answer.current;
     showMessage(text.current, output, { isArriving: true });
-    answer.current.scrollTo(0, answer.current.scrollHeight);
+    // Whoever reads what has come stays there.
+    if (scrollHeight - scrollTop - clientHeight < 20) answer.current.scrollTo(0, answer.current.scrollHeight);
   }, [output]);
 
   const linkKeys = copiesAddresses(({ info = "", alert = "" }) => setNote(info || alert));
