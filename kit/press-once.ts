@@ -25,7 +25,7 @@ export function pressOnce(): void {
     // A label's click is followed by one on its field, which nobody has pressed.
     else if (event.detail === 1 && event.type === "mousedown") {
       first = new WeakRef(pressed);
-      start = event;
+      start = { clientX: event.clientX, clientY: event.clientY };
     } else if (event.detail === 1 && hasMovedAway(first.deref(), target) && isNear(start, event)) {
       stop(event);
       (first.deref() as HTMLElement).click();
