@@ -349,7 +349,7 @@ export async function chooseSpace(page: OfficePage, again = ""): Promise<boolean
 /** Another project begins with its newest tasks, however far the last one's were paged. */
 function enterSpace({ ui, show }: OfficePage): void {
   ui.tasks.page = ui.files.page = 0;
-  show({ taskId: "", lostSpaceId: "", top: 0 });
+  show({ taskId: "", lostSpaceId: "" });
 }
 
 function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage): void {

@@ -296,6 +296,23 @@ test("the tasks of another project, and those after a start, are shown from the 
   expect(newest()).toBe("写周报");
 });
 
+test("whoever comes back from a task goes on in the list, and whoever has copied one sees the copy", async () => {
+  document.body.id = "stage";
+  await open(task());
+  for (const [leave, top] of [
+    ["[data-act=back]", 300],
+    ["[data-act=copy]", 0],
+  ] as const) {
+    await click(".of-tabs [data-id=work]");
+    document.body.scrollTop = 300;
+    await click("[data-act=task]");
+    expect(document.body.scrollTop).toBe(0);
+    await click(leave);
+    if (document.querySelector("dialog")) await submit();
+    expect(document.body.scrollTop).toBe(top);
+  }
+});
+
 test("what is pasted from another task, or found in its deliverable, cites none of the materials of the next one", async () => {
   const { store, ctx } = fixture;
   const text = "收入 9 万 [S1:L1]";

@@ -128,11 +128,10 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     runs,
     show(place) {
       const area = ctx.root.closest("#stage");
-      const isAtTasks = () => ui.page === "work" && !ui.taskId;
-      if (isAtTasks()) ui.top = area?.scrollTop ?? 0;
+      if (ui.page === "work" && !ui.taskId) ui.top = area?.scrollTop ?? 0;
       Object.assign(ui, place);
       draw();
-      if (area) area.scrollTop = isAtTasks() ? ui.top : 0;
+      if (area) area.scrollTop = 0;
     },
   };
   const places = html`${Object.keys(parts).map(name => html`<div class="of-${name}"></div>`)}`;
@@ -294,7 +293,7 @@ function pageActs(page: OfficePage, chats: BotChats, scriptTests: ScriptTests): 
   const { ctx, store, popup, change, show } = page;
   return {
     page(key) {
-      show({ page: key as SubPage, taskId: "", top: 0 });
+      show({ page: key as SubPage, taskId: "" });
       ctx.root.querySelector<HTMLElement>(".of-nav [aria-current]")?.focus();
     },
     task: id => show({ page: "work", taskId: id, taskTab: "result" }),
@@ -302,7 +301,10 @@ function pageActs(page: OfficePage, chats: BotChats, scriptTests: ScriptTests): 
       page.ui.taskTab = key as TaskTab;
       page.render();
     },
-    back: () => show({ taskId: "" }),
+    back() {
+      show({ taskId: "" });
+      ctx.root.closest("#stage")?.scrollTo(0, page.ui.top);
+    },
     ...pageActions("files", page.ui.files, () => filesHere(page), page.render),
     workspace: () => (store.workspaceId ? chooseSpace(page) : moveToFolder(page)),
     settings: () => void ctx.openSettings("models"),
