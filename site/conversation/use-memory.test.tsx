@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
 import type { MemoryEdit } from "../../contract/play";
-import { createScreen } from "../controls/rendering";
+import { createScreen, later } from "../controls/rendering";
 import { useMemory } from "./use-memory";
 
 afterEach(() => vi.unstubAllGlobals());
 
-function Memory() {
-  const { memory, change, saving, reading, failure } = useMemory("1", () => "已保存");
+function Memory({ onLeave = () => {} }) {
+  const { memory, change, saving, reading, failure, leave } = useMemory("1", () => "已保存");
   return (
     <>
       <output>{memory && `${memory.summary}${memory.summary_on}${failure}`}</output>
@@ -28,6 +28,9 @@ function Memory() {
       </button>
       <button type="button" onClick={() => void reading.run()}>
         读
+      </button>
+      <button type="button" onClick={() => void leave(onLeave)}>
+        走
       </button>
     </>
   );
@@ -85,4 +88,26 @@ test("what the reader has changed in a memory goes on with the story, and gives 
   await screen.press("存");
   expect(shown()).toMatch(/^长{8001}0记忆最多保存 8000 字/);
   expect(memory.summary).toBe("别处写的。");
+});
+
+test("whoever leaves a memory while it is being saved is asked about it only if that fails", async () => {
+  const memory = { summary: "信来了。", world: "", summary_on: 1, world_on: 1, revision: 1 };
+  const saves = [later<object>(), later<object>()];
+  let saved = 0;
+  vi.stubGlobal("fetch", async (_path: string, { body }: RequestInit = {}) =>
+    Response.json(body ? await saves[saved++]?.promise : { code: 0, data: { memory } }),
+  );
+  const screen = createScreen();
+  const onLeave = vi.fn();
+  await screen.draw(<Memory onLeave={onLeave} />);
+  await vi.waitFor(() => expect(document.querySelector("output")?.textContent).toBe("信来了。1"));
+  const isAsked = () => document.querySelector("dialog[open]") !== null;
+  for (const name of ["写", "存", "走"]) await screen.press(name);
+  expect([isAsked(), onLeave.mock.calls.length]).toEqual([false, 0]);
+  await screen.after(() => saves[0]?.come({ code: 409, msg: "请重新读取。" }));
+  expect(isAsked()).toBe(true);
+  await screen.after(() => document.querySelector<HTMLElement>("dialog [data-close]")?.click());
+  for (const name of ["存", "走"]) await screen.press(name);
+  await screen.after(() => saves[1]?.come({ code: 0, data: { memory: { ...memory, summary: "信拆了。" } } }));
+  expect([isAsked(), onLeave.mock.calls.length]).toEqual([false, 1]);
 });

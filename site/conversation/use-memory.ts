@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { isSameTree } from "../../contract/clone-tree";
 import { longestMemory, type MemoryAnswer, type MemoryEdit, type MemoryView } from "../../contract/play";
 import { ask } from "../controls/ask";
@@ -25,8 +25,18 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
   const [edit, setEdit] = useState<Edit | null>(null);
   const { value } = stored;
 
-  const saving = useAction(async () => {
-    if (!value) return;
+  /** Whether the last save has worked, once that is known. */
+  const isSaved = useRef<Promise<boolean>>(undefined);
+  const saving = useAction(() => {
+    const saved = save();
+    isSaved.current = saved.then(
+      () => true,
+      () => false,
+    );
+    return saved;
+  });
+  async function save(): Promise<string | undefined> {
+    if (!value) return undefined;
     const { fields, before } = edit ?? { fields: {}, before: value };
     for (const name of texts)
       if ((fields[name]?.length ?? 0) > longestMemory[name])
@@ -36,7 +46,7 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
     stored.change(() => memory);
     setEdit(null);
     return onSaved(memory);
-  });
+  }
   /** The reader's words give way to another text only when the reader says so. */
   const reading = useAction(async () => {
     const now = await read();
@@ -51,7 +61,8 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
     memory: value && { ...value, ...edit?.fields },
     isEdited: !!edit,
     async leave(go: () => void): Promise<void> {
-      if (!edit || (await ask(UNSAVED, "不保存并关闭"))) go();
+      const isBeingSaved = saving.isBusy && (await isSaved.current);
+      if (!edit || isBeingSaved || (await ask(UNSAVED, "不保存并关闭"))) go();
     },
     change(fields: Edit["fields"]) {
       if (!value) return;
