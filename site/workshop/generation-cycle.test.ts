@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Chapter, GenerationJob } from "../../contract/works";
+import { rowKey } from "../../kit/row-keys";
 import { smallNovel } from "../works/test-work";
 import { resultsInPlace } from "./generation-cycle";
 
@@ -15,5 +16,5 @@ const cases: [what: string, now: (Chapter | undefined)[], place: number][] = [
 ];
 test.each(cases)("what was made for a chapter without a title finds it: %s", (_, now, place) => {
   const work = smallNovel({ content: { chapters: now as Chapter[] } });
-  expect(resultsInPlace(work, job, before).indexOf(made)).toBe(place);
+  expect(resultsInPlace(work, job, before.map(rowKey)).indexOf(made)).toBe(place);
 });

@@ -136,12 +136,12 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
   }
 }
 
-/** Gives the chapters from which a job's result was made, where that version could be seen here. */
+/** Gives the keys of the chapters from which a job's result was made, where that version could be seen here. */
 function useSavedChapters(editor: CreativeEditor, work: CreativeWork) {
   const unsaved = usePart(editor, state => state.unsaved);
-  const [versions] = useState(() => new Map<string, Chapter[]>());
+  const [versions] = useState(() => new Map<string, string[]>());
   useEffect(() => {
-    if (!unsaved) versions.set(`${work.id} ${work.version}`, workRows(work) as Chapter[]);
+    if (!unsaved) versions.set(`${work.id} ${work.version}`, workRows(work).map(rowKey));
   }, [versions, work, unsaved]);
   return ({ work_id, version }: GenerationJob) => versions.get(`${work_id} ${version}`);
 }
@@ -150,18 +150,13 @@ function useSavedChapters(editor: CreativeEditor, work: CreativeWork) {
  * Generated chapters where their own stand now: these may have been moved since. One whose own was deleted comes after all
  * others. Where nobody knows what it was made from, its title tells, or else its place.
  */
-export function resultsInPlace(
-  work: CreativeWork,
-  { result }: GenerationJob,
-  madeFrom?: Chapter[],
-): (Chapter | null)[] {
+export function resultsInPlace(work: CreativeWork, { result }: GenerationJob, madeFrom?: string[]): (Chapter | null)[] {
   const rows = workRows(work) as Chapter[];
   const placed: (Chapter | null)[] = [];
   for (const [index, chapter] of (result?.content.chapters ?? []).entries()) {
     if (!chapter) continue;
     const own = madeFrom?.[index];
-    const isOwn = (row: Chapter) =>
-      own ? rowKey(row) === rowKey(own) : chapter.title !== "" && row.title === chapter.title;
+    const isOwn = (row: Chapter) => (own ? rowKey(row) === own : chapter.title !== "" && row.title === chapter.title);
     const [place = -1, ...others] = rows.flatMap((row, place) => (isOwn(row) ? [place] : []));
     placed[place >= 0 && !others.length ? place : own ? Math.max(rows.length, placed.length) : index] = chapter;
   }
