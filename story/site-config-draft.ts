@@ -131,8 +131,11 @@ export function changeIdentity(book: Book, fields: IdentityField[]): void {
   const { identityFields = [], siteConfig } = book;
   book.identityFields = fields;
   if (!isRecord(siteConfig) || !Array.isArray(siteConfig.pre_chat_form)) return;
+  const waiting = new Set(identityFields);
   siteConfig.pre_chat_form = recordsOf(siteConfig.pre_chat_form).flatMap(row => {
-    const before = identityFields.find(({ id, sourceKey }) => row.key === (sourceKey || id));
+    const before = [...waiting].find(({ id, sourceKey }) => row.key === (sourceKey || id));
+    // A second row of that name is a field of its own.
+    if (before) waiting.delete(before);
     const now = fields.find(({ id }) => id === before?.id);
     if (before === now) return [row];
     if (!now) return [];

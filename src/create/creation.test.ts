@@ -247,21 +247,24 @@ test("the assistant reads a story's own entries along with the studio's, and cor
 
 test("a question that is changed or taken out among the rules is so also in the studio's form", () => {
   const { book } = starterDraft();
-  const [port, lamp] = [
+  const [port, lamp, oil] = [
     { id: "port", label: "来处" },
     { id: "lamp", sourceKey: "灯", label: "灯" },
+    { id: "oil", sourceKey: "灯", label: "灯油" },
   ] as const;
-  book.identityFields = [port, lamp];
+  book.identityFields = [port, lamp, oil];
   book.siteConfig = {
     pre_chat_form: [
       { key: "port", label: "来处", type: "input", placeholder: "从哪里来" },
       { key: "灯", label: "灯" },
+      { key: "灯", label: "灯油" },
     ],
   };
-  applyRules(book, { identityFields: [{ ...port, label: "出身", options: ["北堤", "白礁"] }, lamp] });
+  applyRules(book, { identityFields: [{ ...port, label: "出身", options: ["北堤", "白礁"] }, lamp, oil] });
   removeRule(book, "rules-remove-identity", "lamp");
   expect(configView(book).pre_chat_form).toEqual([
     { key: "port", label: "出身", type: "select", placeholder: "从哪里来", options: ["北堤", "白礁"] },
+    { key: "灯", label: "灯油" },
   ]);
 });
 
