@@ -147,6 +147,18 @@ test("a reply that is broken off stays with its person, and the letter can be se
   const beginning = page.locator(".bd-letter em", { hasText: "一碗" });
   const top = await page.locator(".bd-letters").evaluate(area => area.getBoundingClientRect().top);
   expect(((await beginning.boundingBox())?.y ?? 0) - top).toBeLessThan(60);
+  // Whoever was elsewhere when it came begins there as well.
+  await box.fill("两碗呢？");
+  let write = () => {};
+  const written = new Promise<void>(done => (write = done));
+  service.reply(() => written.then(() => `*两碗*。\n${"两碗。\n".repeat(60)}`));
+  await press("发送");
+  await press("共同记忆");
+  write();
+  await until(async () => (await stored()).messages.length === 6);
+  await press("聊天记录");
+  const other = page.locator(".bd-letter em", { hasText: "两碗" });
+  await expect.poll(async () => Math.abs(((await other.boundingBox())?.y ?? 0) - top)).toBeLessThan(60);
   const sizes = () =>
     page.evaluate(() => {
       const [letters, stage] = [".bd-letters", "#stage"].map(name => document.querySelector(name) as Element);
@@ -294,7 +306,7 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.getByRole("status").getByText("在中途结束").waitFor();
   await panel.screenshot({ path: "tests/screenshots/bonds-panel.png" });
   expect(await panel.evaluate(() => typeof desktop)).toBe("undefined");
-  await until(async () => (await stored()).messages.length === 6);
+  await until(async () => (await stored()).messages.length === 8);
   // Closed by mistake, it has lost nothing of what was on its way.
   let arrive = () => {};
   const arrival = new Promise<void>(done => (arrive = done));

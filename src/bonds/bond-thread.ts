@@ -8,6 +8,7 @@ import { redraw } from "../../kit/world-redraw";
 import { when } from "../../kit/world-ui";
 import { isPromise } from "./bond-memories";
 import { replyTo } from "./bond-replies";
+import { workOf } from "./bonds-page";
 
 const LETTERS = 50;
 /** Within so many pixels of its end, the thread follows what arrives. */
@@ -64,7 +65,22 @@ export function drawThread(area: HTMLElement, bond: Bond): void {
   showTexts(area);
   toPlace();
   if (isDone && state.scroll !== undefined) area.scrollTop += isDone();
+  showUnread(area, bond);
   keepAtEnd(area, bond);
+}
+
+/** A long letter that came while its reader was elsewhere is read from its beginning, which the end of the thread would hide. */
+function showUnread(area: HTMLElement, bond: Bond): void {
+  // Behind another page nobody has seen anything yet.
+  if (!area.clientHeight) return;
+  const work = workOf(bond);
+  const newest = bond.messages.at(-1)?.id;
+  const letter = area.querySelector(`[data-key="${CSS.escape(newest ?? "")}"]`);
+  const hidden = letter ? area.getBoundingClientRect().top - letter.getBoundingClientRect().top : 0;
+  const state = threadState(bond);
+  if (work.seen && work.seen !== newest && state.scroll === undefined && hidden > 0)
+    state.scroll = area.scrollTop -= hidden;
+  work.seen = newest;
 }
 
 /** How far a reply has moved that is being read while it becomes a letter, with the one that it answers before it. */

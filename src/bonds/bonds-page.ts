@@ -52,6 +52,8 @@ export interface BondWork {
   failure?: { letterId?: string; sentence: string };
   /** How the last reply in the assistant's window came to its end too early. */
   notice?: string;
+  /** The newest letter that has been in sight, by its id. */
+  seen?: string;
   /** Where the list of what the two share was left. */
   memoryScroll?: number;
   /** Their figure is being ordered, by whichever dialog. */
