@@ -12,8 +12,8 @@ const chapterOf = (id: string, text: string): OpenedChapter => ({
   title: id,
   text,
   turnIds: [id],
-  illustrations: [],
-  imageCount: 0,
+  illustrations: [{ turnId: id, id: "lamp", name: "灯", included: true }],
+  imageCount: 1,
 });
 
 /** Opens a novel of two chapters, of which an earlier window has left these texts and rewritten ones. */
@@ -89,8 +89,9 @@ test("rewritten texts take the place of unsaved words only when their writer say
 });
 
 test("what wasn't saved stands over or beside what another window has saved since", async () => {
+  const illustrations = [{ turnId: "1", id: "lamp", name: "灯", included: false }];
   const chapters = [
-    { ...chapterOf("1", "潮水。"), title: "潮起" },
+    { ...chapterOf("1", "潮水。"), title: "潮起", illustrations },
     { ...chapterOf("2", "岸边。"), title: "旧题" },
   ];
   const told = new Map([
@@ -104,7 +105,10 @@ test("what wasn't saved stands over or beside what another window has saved sinc
   expect(texts()).toEqual(["潮水。", "岸。"]);
   const rows = document.querySelectorAll<HTMLElement>("[role=option]");
   expect([...rows].map(row => row.textContent)).toEqual(["1　潮起", "2　2修订"]);
+  const count = document.querySelector(".novel-count");
+  expect(count?.textContent).toContain("0 幅");
   rows[1]?.click();
+  expect(count?.textContent).toContain("1 幅");
   const beside = () => document.querySelector(".novel-revised")?.textContent;
   expect(beside()).toBe("岸边。\n\n远岸。");
   // A model could write its text again, but nobody theirs.

@@ -1,4 +1,12 @@
-import type { NovelEdits, NovelFormat, NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
+import { isSameTree } from "../../contract/clone-tree";
+import type {
+  IllustrationPlace,
+  NovelEdits,
+  NovelFormat,
+  NovelRequest,
+  OpenedChapter,
+  OpenedNovel,
+} from "../../contract/novel";
 import { failureText } from "../../kit/failures";
 import { addBehind } from "../../kit/field-steps";
 import { element, html } from "../../kit/markup";
@@ -8,9 +16,6 @@ import { createReader, type Reader } from "./read-aloud";
 import type { EditsKeeper, UnsavedEdits } from "./unsaved-edits";
 
 const UNSAVED = "有未保存的修改";
-
-/** What was told of titles stands under it, for a chapter with its id. */
-const TITLE = "title ";
 
 /** What a writer changes: the novel has a title, and so has each chapter, beside its text. */
 interface Piece {
@@ -158,13 +163,22 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
   if (left.novel.revision === stored.revision) return left;
   const revisions = new Map(left.revisions);
   const own = new Set(left.own);
-  const titleOf = (written: string | undefined, before: string | undefined, now: string) =>
+  /** What the writer has changed stands, and else what others have made of it. */
+  const latest = <Value>(written: Value | undefined, before: Value | undefined, now: Value) =>
     written === before ? now : (written ?? now);
-  const title = titleOf(left.novel.title, left.told.get(TITLE), stored.title);
+  const title = latest(left.novel.title, left.told.get(TITLE), stored.title);
   const chapters = stored.chapters.map(chapter => {
     const mine = left.novel.chapters.find(({ id }) => id === chapter.id);
-    const title = titleOf(mine?.title, left.told.get(TITLE + chapter.id), chapter.title);
-    const now = title === chapter.title ? chapter : { ...chapter, title };
+    const illustrations = chapter.illustrations.map(picture => {
+      const mark = mine?.illustrations.find(one => pictureKey(one) === pictureKey(picture));
+      return { ...picture, included: latest(mark?.included, !left.told.has(pictureKey(picture)), picture.included) };
+    });
+    const now = {
+      ...chapter,
+      title: latest(mine?.title, left.told.get(TITLE + chapter.id), chapter.title),
+      illustrations,
+      imageCount: illustrations.filter(({ included }) => included).length,
+    };
     const before = left.told.get(now.id);
     const written = mine?.text ?? now.text;
     if (written === before || written === now.text) return now;
@@ -174,22 +188,22 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
     own.add(now.id);
     return now;
   });
-  const isSaved = title === stored.title && chapters.every((chapter, at) => chapter === stored.chapters[at]);
+  const isSaved = title === stored.title && isSameTree(chapters, stored.chapters);
   if (revisions.size === 0 && isSaved) return undefined;
   return { novel: { ...stored, title, chapters }, told: toldOf(stored), revisions, own, isSaved };
 }
 
-const toldOf = ({ title, chapters }: Pick<NovelEdits, "title" | "chapters">): UnsavedEdits["told"] =>
-  new Map([
-    [TITLE, title],
-    ...chapters.flatMap(
-      ({ id, title, text }) =>
-        [
-          [id, text],
-          [TITLE + id, title],
-        ] as const,
-    ),
-  ]);
+/** What was told of titles stands under it, for a chapter with its id. */
+const TITLE = "title ";
+/** Under it stands a picture that was told to stay out. */
+const pictureKey = ({ turnId, id }: IllustrationPlace): string => `picture ${turnId} ${id}`;
+
+function toldOf({ title, chapters, excluded }: Omit<NovelEdits, "format">): UnsavedEdits["told"] {
+  const told = new Map([[TITLE, title]]);
+  for (const { id, title, text } of chapters) told.set(id, text).set(TITLE + id, title);
+  for (const picture of excluded) told.set(pictureKey(picture), "");
+  return told;
+}
 
 /** Ends what still runs of the writer's own; the model is stopped elsewhere. */
 export function clearEditor({ dialog, reader, gallery, keeper }: NovelEditor): void {

@@ -6,7 +6,7 @@ import { soon } from "../requests/soon";
 /** A novel as its writer has it, before it is saved. */
 export interface UnsavedEdits {
   novel: OpenedNovel;
-  /** By chapter id: the text that the story itself gave it, or that was saved here last. So it is for titles. */
+  /** By chapter id: the text that the story itself gave it, or that was saved here last. Titles and pictures have theirs. */
   told: Map<string, string>;
   revisions: Map<string, string>;
   own?: Set<string>;
