@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
 import { createScreen, later } from "../controls/rendering";
 import { CardVoices } from "./card-voices";
@@ -17,12 +18,13 @@ test("a voice that is ready takes the place of the one that stood there, not of 
   setWish(editor, "voice", "像潮水一样慢");
   setWish(editor, "voice_trial", "你好。");
   const screen = createScreen();
-  await screen.draw(
-    <EditorContext value={editor}>
-      <CardVoices />
-    </EditorContext>,
-  );
+  const show = (tab: ReactNode) => screen.draw(<EditorContext value={editor}>{tab}</EditorContext>);
+  await show(<CardVoices />);
   await screen.press("✨ 生成音色并试听");
+  // Nobody has a second one made because they have looked at another tab.
+  await show(null);
+  await show(<CardVoices />);
+  expect(screen.text()).toContain("生成中…");
   await screen.after(() => setConfigField(editor, "char_voice_id", "female-shaonv"));
   await screen.after(() => made.come(Response.json({ code: 0, data: { voice_id: "tide" } })));
   expect(screen.text()).toContain("音色设计成功：tide");

@@ -1,20 +1,21 @@
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import type { StudioVoice } from "../../contract/studio";
 import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
+import { beginAction, endAction } from "../controls/keep-focus";
 import { Outcome } from "../controls/outcome";
 import { Button, TextButton } from "../controls/pieces";
 import { change } from "../controls/store";
-import { type Told, useAction, useTold } from "../controls/use-action";
+import { useAction } from "../controls/use-action";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { useHost } from "../requests/host";
-import { siteApi } from "../requests/site-api";
+import { describeRequestError, siteApi } from "../requests/site-api";
 import { readDataUrl } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { studioVoices } from "./studio-choices";
-import { setConfigField, setWish, tellFailure } from "./work-editor";
+import { changeVoice, setConfigField, setWish, tellFailure, type VoiceKind } from "./work-editor";
 
 interface MadeVoice {
   voice_id: string;
@@ -29,8 +30,8 @@ export function CardVoices() {
   const editor = useEditor();
   const { application } = useHost();
   const chosen = useWork(({ config }) => config.char_voice_id ?? "");
-  const voices = useLoaded(() => siteApi.list<LibraryVoice>("/my/voices"), "voices");
-  const [trials, setTrials] = useState({ design: "", clone: "" });
+  const making = useWork(state => state.voice);
+  const voices = useLoaded(() => siteApi.list<LibraryVoice>("/my/voices"), "voices", { keptAs: "voices" });
   const player = useRef<HTMLAudioElement>(null);
   const choose = (id: string) => setConfigField(editor, "char_voice_id", id);
 
@@ -40,18 +41,29 @@ export function CardVoices() {
     player.current.play().catch(() => {});
   }
 
-  const told = useTold();
-  const [work, setWork] = useState<"design" | "clone">();
-  const making = useAction(async (kind: "design" | "clone", notice: string, request: () => Promise<MadeVoice>) => {
-    setWork(kind);
-    const { voice_id, trial_url = "" } = await request();
-    // Whoever has chosen another one meanwhile finds it among theirs.
-    if ((editor.state.config.char_voice_id ?? "") === chosen) choose(voice_id);
-    setTrials(trials => ({ ...trials, [kind]: trial_url }));
-    playVoicePreview(trial_url);
-    void voices.reload();
-    return `${notice}${voice_id}`;
-  }, told);
+  const isBusy = !!making.work;
+  useEffect(() => {
+    if (!isBusy) return undefined;
+    // The focus stays with the button that was pressed.
+    beginAction();
+    return endAction;
+  }, [isBusy]);
+
+  async function make(work: VoiceKind, done: string, request: () => Promise<MadeVoice>): Promise<void> {
+    changeVoice(editor, { work, notice: "", failure: "" });
+    try {
+      const { voice_id, trial_url = "" } = await request();
+      // Whoever has chosen another one meanwhile finds it among theirs.
+      if ((editor.state.config.char_voice_id ?? "") === chosen) choose(voice_id);
+      const trials = { ...editor.state.voice.trials, [work]: trial_url };
+      changeVoice(editor, { trials, notice: `${done}${voice_id}` });
+      playVoicePreview(trial_url);
+      void voices.reload();
+    } catch (error) {
+      changeVoice(editor, { failure: describeRequestError(error) });
+    }
+    changeVoice(editor, { work: "" });
+  }
 
   const trial = (address: string) =>
     address && <TextButton onClick={() => playVoicePreview(address)}>▶ 试听</TextButton>;
@@ -69,22 +81,22 @@ export function CardVoices() {
       <p className="l-muted">{application && "本机支持选择已安装音色。"}音色设计与复刻需要专用语音服务。</p>
       <div className="st-voices">
         <VoiceDesign
-          isBusy={making.isBusy}
-          isAtWork={making.isBusy && work === "design"}
-          onMake={request => void making.run("design", "音色设计成功：", request)}
+          isBusy={isBusy}
+          isAtWork={making.work === "design"}
+          onMake={request => void make("design", "音色设计成功：", request)}
         >
-          {trial(trials.design)}
+          {trial(making.trials.design)}
         </VoiceDesign>
         <VoiceClone
-          isBusy={making.isBusy}
-          isAtWork={making.isBusy && work === "clone"}
-          onMake={request => void making.run("clone", "音色复刻成功：", request)}
+          isBusy={isBusy}
+          isAtWork={making.work === "clone"}
+          onMake={request => void make("clone", "音色复刻成功：", request)}
         >
-          {trial(trials.clone)}
+          {trial(making.trials.clone)}
         </VoiceClone>
       </div>
       <Outcome of={making} />
-      <VoiceLibrary voices={voices} told={told} onPlay={playVoicePreview} onUse={choose} />
+      <VoiceLibrary voices={voices} onPlay={playVoicePreview} onUse={choose} />
       {/* biome-ignore lint/a11y/useMediaCaption: a voice says a sentence that stands beside it */}
       <audio ref={player} hidden />
     </Field>
@@ -149,12 +161,15 @@ const sampleTypes = "audio/mpeg,audio/mp4,audio/x-m4a,audio/wav,.mp3,.m4a,.wav";
 
 function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
   const editor = useEditor();
-  const sample = useWork(state => state.sample);
+  const sample = useWork(state => state.voice.sample);
   const text = useWork(({ wishes }) => wishes.clone_trial ?? "");
 
   function pickCloneSample(file: File): void {
     if (file.size > MOST_SAMPLE_BYTES) tellFailure(editor, new Error("音频不能超过 20MB"));
-    else change(editor, { sample: file, error: "" });
+    else {
+      change(editor, { error: "" });
+      changeVoice(editor, { sample: file });
+    }
   }
 
   const cloneVoice = (file: File) =>
@@ -197,13 +212,12 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
 
 interface LibraryParts {
   voices: Loaded<LibraryVoice[]>;
-  told: Told;
   onPlay(address: string): void;
   onUse(id: string): void;
 }
 
 /** The voices that the author has had made. */
-function VoiceLibrary({ voices, told, onPlay, onUse }: LibraryParts) {
+function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
   const editor = useEditor();
   const { application } = useHost();
 
@@ -213,10 +227,11 @@ function VoiceLibrary({ voices, told, onPlay, onUse }: LibraryParts) {
   }
 
   const removeVoice = useAction(async (voice_id: string) => {
+    changeVoice(editor, { notice: "", failure: "" });
     if (!(await ask(`从素材库移除该音色？${application ? "" : "（已收的音色费不退）"}`, "移除"))) return;
     await siteApi.post("/my/voices/delete", { voice_id });
     await voices.reload();
-  }, told);
+  });
 
   return (
     <>

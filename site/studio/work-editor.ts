@@ -85,8 +85,7 @@ export interface EditorState {
   /** The form before the first turn is shown as readers will see it, not as its code. */
   isFormShown: boolean;
   formTalk: FormTalk;
-  /** The recording after which a voice is to be made. */
-  sample: File | null;
+  voice: VoiceMaking;
 }
 
 export type Tab = "basic" | "world" | "other" | "workflow" | "kb";
@@ -100,6 +99,20 @@ interface Replaced {
   /** The unsaved draft that has brought them back. It is on offer again when they are taken back. */
   draft?: KeptDraft;
 }
+
+/** How a service makes a voice for a card. It does so also while its author is at another tab. */
+interface VoiceMaking {
+  /** One is made at a time. */
+  work: "" | VoiceKind;
+  /** The recording after which a voice is to be made. */
+  sample: File | null;
+  /** Where the last ones can be heard. */
+  trials: Record<VoiceKind, string>;
+  notice: string;
+  failure: string;
+}
+
+export type VoiceKind = "design" | "clone";
 
 /** The conversation about the form before the first turn. It outlasts its dialog. */
 export interface FormTalk {
@@ -156,6 +169,9 @@ interface Assist {
 export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void =>
   change(editor, { assist: { ...editor.state.assist, ...fields } });
 
+export const changeVoice = (editor: WorkEditor, fields: Partial<VoiceMaking>): void =>
+  change(editor, { voice: { ...editor.state.voice, ...fields } });
+
 /** What was said of another field is no answer here. */
 export const talkAbout = (editor: WorkEditor, field: Assist["field"], brief = ""): void =>
   changeAssist(editor, { field, brief, notice: "", error: "" });
@@ -209,17 +225,19 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       tab: "basic",
       isFormShown: false,
       formTalk: { messages: [], preview: "", error: "" },
-      sample: null,
+      voice: { work: "", sample: null, trials: { design: "", clone: "" }, notice: "", failure: "" },
     },
   };
 }
 
 /** Whoever comes back to a work, such as from its preview, finds what they had chosen, and is where they were. */
 export function goOnFrom(editor: WorkEditor, before: WorkEditor): void {
-  const { tab, lore, cgStyle, trial, isFormShown, formTalk, sample, isAutosaving } = before.state;
+  const { tab, lore, cgStyle, trial, isFormShown, formTalk, isAutosaving } = before.state;
+  // One that is being made is told of there.
+  const voice = { ...before.state.voice, work: "" as const };
   followRows(before.state.config, editor.state.config);
   Object.assign(editor, { entryHeights: before.entryHeights, tops: before.tops });
-  change(editor, { tab, lore, cgStyle, trial, isFormShown, formTalk, sample, isAutosaving });
+  change(editor, { tab, lore, cgStyle, trial, isFormShown, formTalk, voice, isAutosaving });
 }
 
 export function setAppField<Key extends keyof StudioApp>(editor: WorkEditor, key: Key, value: StudioApp[Key]): void {
