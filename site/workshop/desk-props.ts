@@ -13,6 +13,7 @@ import type { Capabilities, CreativeWork, GenerationAction, GenerationJob } from
  *     desk-history.ts     undo and redo
  *     desk-rows.ts        chapters added, doubled, removed and moved, with the selection that follows them
  *     desk-outline.ts     planned chapters become real ones
+ *     text-places.ts      where an author was in a text that they have left for another
  *     desk-assistant.tsx  what models are asked; AiPlan and JobList, which the page shows too
  */
 
