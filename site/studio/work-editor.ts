@@ -238,6 +238,9 @@ export function goOnFrom(editor: WorkEditor, before: WorkEditor): void {
   followRows(before.state.config, editor.state.config);
   Object.assign(editor, { entryHeights: before.entryHeights, tops: before.tops });
   change(editor, { tab, lore, cgStyle, trial, isFormShown, formTalk, voice, isAutosaving });
+  // What the model answers from now on comes to the page that was left.
+  const said = formTalk.messages.at(-1);
+  if (said?.role === "user") giveBackWish(editor, "form", said.content);
 }
 
 export function setAppField<Key extends keyof StudioApp>(editor: WorkEditor, key: Key, value: StudioApp[Key]): void {
