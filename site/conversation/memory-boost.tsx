@@ -17,7 +17,7 @@ interface Props {
 export const MemoryBoostModal = ({ open, ...parts }: Props) => open && <MemoryTexts key={parts.convId} {...parts} />;
 
 function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Props, "open">) {
-  const { memory, isEdited, leave, change, saving, reading, failure } = useMemory(
+  const { memory, isEdited, leave, change, saving, reading, notice, failure } = useMemory(
     convId,
     () => "已保存 ✓ 记忆会在 AI 后续回复前自动参考",
   );
@@ -60,7 +60,7 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
         )}
       </div>
       <footer>
-        <span role="status">{!isEdited && saving.notice}</span>
+        <span role="status">{notice}</span>
         <Button className="primary" disabled={!memory || saving.isBusy} onClick={() => void saving.run()}>
           {saving.isBusy ? "保存中…" : "💾 保存"}
         </Button>

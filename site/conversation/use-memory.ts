@@ -72,6 +72,8 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
     },
     saving,
     reading,
+    /** Nothing has been written since it was saved. */
+    notice: edit ? "" : saving.notice,
     failure: saving.failure || reading.failure || stored.failure,
   };
 }

@@ -28,7 +28,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const { application } = useHost();
   const [tab, setTab] = useState<"summary" | "people">("summary");
   const [view, setView] = useState(everybody);
-  const { memory, isEdited, leave, change, saving, reading, ...edits } = useMemory(
+  const { memory, isEdited, leave, change, saving, reading, notice, ...edits } = useMemory(
     conversation,
     memory => {
       onSaved(memory);
@@ -125,7 +125,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
       </div>
       <footer>
         <span className="l-muted" role="status">
-          {!isEdited && saving.notice}
+          {notice}
         </span>
         <Button className="primary" disabled={saving.isBusy || !memory} onClick={() => void saving.run()}>
           {saving.isBusy ? "保存中…" : "保存确认"}
