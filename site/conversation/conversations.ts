@@ -30,6 +30,7 @@ import {
   dropStored,
   endTask,
   type Landing,
+  leaveDeleted,
   newState,
   type Play,
   type PlayState,
@@ -396,6 +397,7 @@ export async function reloadMessages(play: Play, holds = sameView(play)): Promis
   if (holds()) {
     change(play, { ...shownMessages(answer), config: settings.config });
     dropStored(play);
+    leaveDeleted(play);
   }
   return answer.items;
 }

@@ -13,7 +13,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
 import { valuesIn } from "./intro-form";
 import { type PlayPlace, placeFields } from "./play-place";
-import { addToDraft, type Editing, type Play, sameView, writingWishes } from "./play-state";
+import { type Editing, leaveDeleted, type Play, sameView, writingWishes } from "./play-state";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
 export async function editMessage(play: Play, { id, query }: MessageRow): Promise<void> {
@@ -90,11 +90,8 @@ export function goOnEditing(play: Play, editing: Editing): void {
   play.stopEditing = () => stopEditing(play);
   const now = editableText(play, editing.id);
   const isOthers = editing.isOthers || now !== editing.before;
-  if (now !== undefined) change(play, { editing: { ...editing, before: now, isOthers, isSaving: false } });
-  else {
-    change(play, { editing: null });
-    addToDraft(play, editing.text);
-  }
+  change(play, { editing: { ...editing, before: now ?? "", isOthers, isSaving: false } });
+  leaveDeleted(play);
 }
 
 function showEdit(play: Play, { id, kind, text }: Editing, refreshed: string): void {
@@ -146,9 +143,6 @@ export const deleteMessage = (play: Play, id: string): Promise<void> =>
   telling(play, async () => {
     await siteApi.post("/messages/delete", { id, ...placeFields(play.place) });
     await reloadMessages(play);
-    // Others may have deleted the message that is being corrected.
-    const { editing } = play.state;
-    if (editing && editableText(play, editing.id) === undefined) goOnEditing(play, editing);
   });
 
 /** Puts the code of the conversation into the clipboard, or onto the page when it can't. */

@@ -536,6 +536,20 @@ test("a failed edit keeps its words, and one that branches opens the branch", as
   expect(shown(play)).toContain("烧掉信");
 });
 
+test("what is being corrected goes on in the draft when its message is found deleted, whatever has looked", async () => {
+  const play = await visit();
+  for (const words of ["敲门", "等一等"]) await say(play, words);
+  const row = play.state.messages.findLast(({ answer }) => answer);
+  if (!row) throw new Error("There is no reply.");
+  await editMessage(play, row);
+  change(play, { editing: play.state.editing && { ...play.state.editing, text: "门开了一半。" } });
+  await siteApi.post("/messages/delete", { id: row.id, ...placeOf(play) });
+  site.models.reply({ status: 500 });
+  await sendTurn(play, "点灯");
+  expect(play.state).toMatchObject({ editing: null, draft: expect.stringContaining("门开了一半。") });
+  site.models.reply("灯停了。门开了。");
+});
+
 test("a reply is written anew in its place", async () => {
   const play = await visit();
   await say(play, "敲门");

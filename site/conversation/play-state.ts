@@ -344,6 +344,14 @@ export const joined = (...texts: string[]): string => texts.filter(Boolean).join
 /** Adds to the draft, on a line of its own. */
 export const addToDraft = (play: Play, text: string): void => setDraft(play, joined(play.state.draft, text));
 
+/** What was being corrected goes on in the draft when others have deleted its message. */
+export function leaveDeleted(play: Play): void {
+  const { editing, messages } = play.state;
+  if (!editing || messages.some(({ id }) => id === editing.id)) return;
+  change(play, { editing: null });
+  addToDraft(play, editing.text);
+}
+
 /** Who somebody is stands above what they have already begun to say. */
 export const putBeforeDraft = (play: Play, text: string): void => setDraft(play, joined(text, play.state.draft));
 
