@@ -117,7 +117,7 @@ function askToClose(dialog: HTMLDialogElement): void {
   if (dialog.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
 }
 
-/** Runs what a dialog's button does, once at a time. What goes wrong stands in the dialog as long as it is open. */
+/** Runs what a dialog's button does, once at a time. */
 export async function workInDialog(
   dialog: HTMLDialogElement,
   button: HTMLButtonElement,
@@ -128,8 +128,7 @@ export async function workInDialog(
   try {
     await whileResting(button, task);
   } catch (error) {
-    if (dialog.open) showInDialog(dialog, error);
-    else showFailure({ toast }, error);
+    showInDialog(dialog, error);
   }
 }
 
@@ -164,7 +163,12 @@ export function asDanger(dialog: HTMLDialogElement): void {
   dialog.setAttribute("aria-describedby", body.id);
 }
 
+/** What went wrong stands in the dialog, or in the corner when that has been closed meanwhile. */
 export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
+  if (!dialog.open) {
+    showFailure({ toast }, error);
+    return;
+  }
   const body = dialog.querySelector(".dlg-body") ?? dialog;
   const alert = body.querySelector(":scope > .dlg-alert") ?? element(html`<p class="dlg-alert" role="alert"></p>`);
   body.append(alert);

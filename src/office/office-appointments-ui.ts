@@ -10,7 +10,7 @@ import { citedAnew } from "./citations";
 import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
 import { type OfficeContext, readAgain, sourceId } from "./office-context";
 import type { OfficePage } from "./office-page";
-import { pluginEnabled } from "./office-store";
+import { pluginEnabled, workspaceKey } from "./office-store";
 import { options, runInDialog, userText } from "./office-view";
 
 /** Companions who can be asked. */
@@ -152,22 +152,29 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
     else grants.push({ source, isTicked: true });
     drawGrants();
   };
-  drawGrants();
-  /** The texts that were added here and are ticked. As a field they are kept with all that is written in the form. */
-  const notes = box.querySelector("[name=notes]") as HTMLInputElement;
-  notes.addEventListener("change", () => (JSON.parse(notes.value) as PostSource[]).forEach(add));
-  const keepNotes = () => {
-    const added = grants.filter(({ source, isTicked }) => isTicked && !source.file && !prior?.sources.includes(source));
-    notes.value = added.length > 0 ? JSON.stringify(added.map(({ source }) => source)) : "";
-    notes.dispatchEvent(new Event("input", { bubbles: true }));
+  /** What was added here and is ticked stands in fields, which are kept with all that is written in the form. */
+  const keepAdded = () => {
+    const added = grants.flatMap(({ source, isTicked }) =>
+      isTicked && !prior?.sources.includes(source) ? source : [],
+    );
+    const hold = (name: string, sources: PostSource[], none: string) => {
+      const field = box.querySelector(`[name=${name}]`) as HTMLInputElement;
+      field.value = sources.length > 0 ? JSON.stringify(sources) : none;
+    };
+    const [texts, files] = [added.filter(({ file }) => !file), added.filter(({ file }) => file)];
+    hold("notes", texts, "");
+    // Where the form is shown for another project, they wait behind its name.
+    hold("files", files, workspaceKey(workspaceId));
+    box.dispatchEvent(new Event("input"));
   };
+  drawGrants();
+  keepAdded();
   box.addEventListener("change", ({ target }) => {
     const { name, value, checked } = target as HTMLInputElement;
+    if (name === "notes" || name === "files") (JSON.parse(value) as PostSource[]).forEach(add);
     const grant = name === "grant" && grants[Number(value)];
-    if (grant) {
-      grant.isTicked = checked;
-      keepNotes();
-    }
+    if (grant) grant.isTicked = checked;
+    keepAdded();
     if (name !== "workspace") return;
     // Each project has its own form. What was written in a new one goes along into another new one.
     (target as HTMLSelectElement).value = workspaceId;
@@ -176,8 +183,10 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
   });
   runInDialog(ctx, box, {
     async "choose-files"() {
-      for (const { token, name, path } of await office.ask("chooseSources", { workspaceId }))
-        add({ file: true, token, name, path });
+      const chosen = await office.ask("chooseSources", { workspaceId });
+      if (chosen.length > 0 && !box.open) throw new Error("岗位设置已经关闭，刚选的文件没有加入。请重新打开后再选。");
+      for (const { token, name, path } of chosen) add({ file: true, token, name, path });
+      keepAdded();
     },
     "add-note"() {
       const body = html`<div class="of-form">
@@ -188,7 +197,7 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
         const [name, text] = [trimmedEntry(form, "name"), trimmedEntry(form, "text")];
         if (!name || !text) throw new Error("请填写资料名称和正文。");
         add({ name, text });
-        keepNotes();
+        keepAdded();
       });
       keepEntries(ctx, note, (prior ?? bond).id);
     },
@@ -241,7 +250,7 @@ function postForm(
     </fieldset>
     <fieldset class="of-scope"><legend>长期授权材料</legend>
       <div class="of-grants"></div>
-      <input type="hidden" name="notes">
+      <input type="hidden" name="notes"><input type="hidden" name="files">
       <div class="ui-actions">
         ${!!workspaceId && button("choose-files", "选择项目文件", "", "small")}
         ${button("add-note", "添加文字资料", "", "small")}

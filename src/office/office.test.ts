@@ -549,6 +549,37 @@ test("a text that was added to a post's form outlives the window, until the post
   expect((disk as Library).settings.unsentEntries).toEqual({});
 });
 
+test("a file that was chosen for a post waits in the form of its project, or its loss is told", async () => {
+  const { store, ctx } = fixture;
+  store.spaces = ["w", "v"].map(id => ({ id, name: id, path: id }));
+  store.workspaceId = "w";
+  await ctx.save();
+  document.body.insertAdjacentHTML("beforeend", "<div id=notices></div>");
+  let choose = (_files: unknown) => {};
+  Object.assign(answers ?? {}, { chooseSources: () => new Promise(done => (choose = done)) });
+  const offered = () => find(".of-grants").textContent;
+  const choosing = async () => {
+    await click("[data-act=hire]");
+    await submit();
+    await click("[data-act=choose-files]");
+  };
+  await choosing();
+  choose([{ token: "t", name: "周.md", path: "周.md" }]);
+  await settled();
+  await enter("workspace", "v");
+  expect(offered()).toBe("");
+  await enter("workspace", "w");
+  expect(offered()).toBe("周.md");
+  find<HTMLDialogElement>("dialog").close();
+  await choosing();
+  expect(offered()).toBe("周.md");
+  await submit();
+  choose([{ token: "t", name: "月.md", path: "月.md" }]);
+  await settled();
+  expect(find("#notices").textContent).toContain("没有加入");
+  expect(store.appointments).toMatchObject([{ workspaceId: "w", sources: [{ path: "周.md" }] }]);
+});
+
 test("a post's files are told apart by their folders", async () => {
   const sources = ["2025/台账.xlsx", "2026/台账.xlsx"].map(path => ({
     file: true,
