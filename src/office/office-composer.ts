@@ -12,6 +12,7 @@ import { keepEntries } from "../../kit/dialogs";
 import { entries, entry, numberField, option, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
 import { type Acts, html, type Markup } from "../../kit/markup";
+import { rowKey } from "../../kit/row-keys";
 import { controls, pageActions } from "../../kit/world-pagination";
 import { button, dotted } from "../../kit/world-ui";
 import { citedAnew } from "./citations";
@@ -41,7 +42,7 @@ export function workPage(page: OfficePage): Markup {
   return html`<div class="of-columns">${composer(page)}${sideColumn(page)}</div>`;
 }
 
-/** Each project has its own field for the goal: a folder may be chosen while somebody is still writing in the last one's. */
+/** Each task has its own field for the goal: another project may be opened while somebody is still writing in the last one's. */
 function composer({ ctx, store, draft: current }: OfficePage): Markup {
   const draft = current();
   const { mode, sources } = draft;
@@ -55,7 +56,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
   const kindOf = (act: string) => (act === next ? "primary" : "");
   return html`<section class="of-compose">
     <h2 class="ui-hidden">布置任务</h2>
-    <label data-key="${store.workspaceId}"><span class="ui-hidden">任务目标</span>
+    <label data-key="${rowKey(draft)}"><span class="ui-hidden">任务目标</span>
       <textarea class="ui-sheet" name="prompt" data-submit="launch" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
     </label>
     ${
@@ -318,21 +319,32 @@ export async function lookForFolder({ store, ui, ask, render }: OfficePage): Pro
 
 /** Lets the user choose a folder, and takes the task being composed along when none waits there. */
 export async function moveToFolder(page: OfficePage): Promise<boolean> {
-  const { store, draft } = page;
-  const [here, project] = [draft(), projectName(store, store.workspaceId)];
+  const { store, draft, change, ctx } = page;
+  const { workspaceId } = store;
   const isEmpty = ({ prompt, sources }: TaskDraft) => !prompt && sources.length === 0;
-  if (!(await chooseSpace(page, store.workspaceId))) return false;
-  const there = draft();
+  let isTaken = false;
+  const isChosen = await chooseSpace(page, workspaceId, there => {
+    isTaken = isEmpty(draftOf(store, there));
+    const here = draftOf(store, workspaceId);
+    // Somebody may be writing in it: what stays behind is a copy.
+    return isTaken ? { [workspaceKey(workspaceId)]: structuredClone(here), [workspaceKey(there)]: here } : {};
+  });
+  if (!isChosen) return false;
+  const { sources } = draft();
   // Files stay with their folder.
-  const taken = here.sources.filter(({ path }) => !path);
-  if (isEmpty(there)) await page.change(there, structuredClone({ ...here, sources: citedAnew(here.sources, taken) }));
-  else if (there !== here && !isEmpty(here))
-    page.ctx.toast(`这个目录里有一项没写完的任务。刚才写的留在「${project}」，可在右上角切换回去。`);
+  const taken = sources.filter(({ path }) => !path);
+  if (isTaken) await change(draft(), { sources: citedAnew(sources, taken) });
+  else if (store.workspaceId !== workspaceId && !isEmpty(draftOf(store, workspaceId)))
+    ctx.toast(`这个目录里有一项没写完的任务。刚才写的留在「${projectName(store, workspaceId)}」，可在右上角切换回去。`);
   return store.workspaceId !== "";
 }
 
 /** Grants a folder and goes there. A workspace that lost its folder goes on in the one chosen. */
-export async function chooseSpace(page: OfficePage, again = ""): Promise<boolean> {
+export async function chooseSpace(
+  page: OfficePage,
+  again = "",
+  moveDraft = (_there: string): Office["drafts"] => ({}),
+): Promise<boolean> {
   const { store, ask, ctx } = page;
   const space = await ask("chooseWorkspace", again ? { workspaceId: again } : undefined);
   if (!space) return false;
@@ -341,6 +353,7 @@ export async function chooseSpace(page: OfficePage, again = ""): Promise<boolean
     patch.spaces = isKnown
       ? store.spaces.map(one => (one.id === space.id ? { ...space, revoked: false } : one))
       : [...store.spaces, space];
+    patch.drafts = { ...store.drafts, ...moveDraft(space.id) };
   });
   enterSpace(page);
   return true;
@@ -425,9 +438,13 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
 }
 
 /** What is typed is part of the draft at once, and is written when the writer pauses: nobody may come to leave the field. */
-export function typeInField({ ctx, ui, draft }: OfficePage, { name, value }: HTMLInputElement): void {
+export function typeInField({ ctx, store, ui, draft }: OfficePage, field: HTMLInputElement): void {
+  const { name, value } = field;
   if (name !== "prompt") return;
-  const target = draft();
+  // Until the page is drawn, another project's field may still stand there.
+  const key = field.closest<HTMLElement>("[data-key]")?.dataset.key;
+  const target = [draft(), ...Object.values(store.drafts ?? {})].find(one => rowKey(one) === key);
+  if (!target) return;
   target.prompt = value;
   clearTimeout(ui.typing);
   // The save queue tells the user of a failure.
