@@ -140,9 +140,30 @@ test("whoever still writes when another folder is chosen doesn't write over the 
   Object.assign(answers ?? {}, { chooseWorkspace: () => new Promise(done => (choose = done)) });
   await click("[data-act=workspace]");
   find("[name=prompt]").focus();
+  const field = find<HTMLTextAreaElement>("[name=prompt]");
   choose({ id: "folder", name: "预算", path: "/预算" });
+  // The page hasn't been drawn yet.
+  while (store.workspaceId !== "folder") await Promise.resolve();
+  field.value = "写周报，一页";
+  field.dispatchEvent(new Event("input", { bubbles: true }));
   await settled();
   expect(find<HTMLTextAreaElement>("[name=prompt]").value).toBe("核对预算");
+  expect(Object.values(store.drafts).map(({ prompt }) => prompt)).toEqual(["写周报，一页", "核对预算"]);
+});
+
+test("whoever still writes when an empty folder is chosen goes on in the same field, and what stays behind is a copy", async () => {
+  const { store } = fixture;
+  let choose = (_space: unknown) => {};
+  Object.assign(answers ?? {}, { chooseWorkspace: () => new Promise(done => (choose = done)) });
+  await click("[data-act=workspace]");
+  find("[name=prompt]").focus();
+  await enter("prompt", "写周报");
+  const field = document.activeElement;
+  choose({ id: "folder", name: "预算", path: "/预算" });
+  await settled();
+  expect(document.activeElement).toBe(field);
+  await enter("prompt", "写周报，一页");
+  expect(Object.values(store.drafts ?? {}).map(({ prompt }) => prompt)).toEqual(["写周报", "写周报，一页"]);
 });
 
 test("a goal is on disk once its writer pauses, though the field was never left", async () => {
@@ -813,6 +834,11 @@ test("a companion's task is shown to nobody else", async () => {
   expect(() => ctx.companionOffice?.viewCompanionTask("other", id)).toThrow("找不到这位助手派发的任务。");
   void ctx.companionOffice?.viewCompanionTask("wen", id);
   expect([store.workspaceId, find(".of-title").textContent]).toEqual(["w", "写周报"]);
+  expect(fixture.notices).toEqual([]);
+  await click("[data-act=copy]");
+  void ctx.companionOffice?.viewCompanionTask("wen", id);
+  expect(fixture.notices).toEqual([expect.stringContaining("在这个对话框后面")]);
+  await click("dialog [data-close]");
   // Back in its project, the list isn't paged as that of the one before.
   await click("[data-act=back]");
   expect(find(".of-task").dataset.id).toBe(id);

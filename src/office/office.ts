@@ -1,6 +1,6 @@
 import type { Bond } from "../../contract/library";
 import type { OfficeTask } from "../../contract/office";
-import { focusPage, rememberPlace } from "../../kit/dialogs";
+import { focusPage, rememberPlace, topmostDialog } from "../../kit/dialogs";
 import { showFailure } from "../../kit/failures";
 import { option } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
@@ -97,6 +97,8 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
       ctx.save(store, "workspaceId").catch(() => {});
       Object.assign(ui, { page: "work", taskId, taskTab: "result" });
       ctx.go("office");
+      // It stays: somebody may be writing in it.
+      if (topmostDialog()) ctx.toast("任务已在这个对话框后面打开，关闭对话框就能看到。");
     },
     openCompanionHire(bondId) {
       findBond(bondId);
