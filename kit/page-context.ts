@@ -69,6 +69,8 @@ export interface CompanionOffice {
   positions(bondId: string): { id: string; label: string }[];
   /** Without a post the task is theirs alone. */
   dispatchTask(bondId: string, goal: string, postId?: string): Promise<{ id: string; title: string }>;
+  /** The newest one that was given to a companion. */
+  lastTask(bondId: string): { id: string; title: string; goal: string } | undefined;
   viewCompanionTask(bondId: string, taskId: string): void | Promise<void>;
   /** Shows the dialog of their posts. */
   openCompanionHire(bondId: string): void;

@@ -31,6 +31,7 @@ type Profile = CompanionProfile &
     /** How the last answer came to its end too early. */
     notice?: string;
     appointments?: Post[];
+    lastTask?: Task;
     /** Tasks can be handed over. */
     hasOffice?: boolean;
     startVoice?: boolean;
@@ -40,6 +41,12 @@ interface Letter {
   id: string;
   role: string;
   text: string;
+}
+
+interface Task {
+  id: string;
+  title: string;
+  goal: string;
 }
 
 interface Post {
@@ -103,15 +110,19 @@ function showControls(): void {
 
 /** What was typed for somebody waits for them, also when the panel turns to another person or closes. */
 const draftKey = ({ id }: Profile): string => `ltxy-letter:${id}`;
-/** It is there while what was typed is a task. */
+/** While what was typed is a task, it holds the id of the one before. */
 const taskKey = ({ id }: Profile): string => `ltxy-task:${id}`;
 
 function keepDraft(): void {
   if (!profile) return;
-  const keep = (key: string, isKept: unknown) =>
-    isKept ? localStorage.setItem(key, input.value) : localStorage.removeItem(key);
+  const keep = (key: string, text: string) => (text ? localStorage.setItem(key, text) : localStorage.removeItem(key));
   keep(draftKey(profile), input.value);
-  keep(taskKey(profile), input.value && isTask());
+  keep(taskKey(profile), input.value && isTask() ? (profile.lastTask?.id ?? "none") : "");
+}
+
+function clearDraft(): void {
+  input.value = "";
+  keepDraft();
 }
 
 /** The panel's first person, or what has changed of them. What is being written and chosen stays. */
@@ -120,17 +131,15 @@ function display(next: Profile): void {
     input.value = localStorage.getItem(draftKey(next)) ?? "";
     input.focus();
   }
-  const wasTask = !profile && !next.startVoice && localStorage.getItem(taskKey(next));
+  const taskBefore = localStorage.getItem(taskKey(next));
+  const wasTask = !profile && !next.startVoice && taskBefore;
   const sent = lastSent(next);
   const isNew = sent?.id !== lastSent(profile)?.id;
   profile = next;
   // It was being answered when the panel closed.
-  if (isNew && sent?.text === input.value.trim()) {
-    input.value = "";
-    keepDraft();
-  }
+  if (isNew && sent?.text === input.value.trim()) clearDraft();
   applyAppearance(next);
-  const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;
+  const { name, world, saveName, history = [], appointments = [], lastTask, hasOffice, startVoice } = next;
   redraw(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
   find("h1").textContent = name;
   find("header p").textContent = [world, saveName].filter(Boolean).join(" · ");
@@ -141,6 +150,12 @@ function display(next: Profile): void {
   const isChoice = appointments.length > 1 || (appointments.length > 0 && post.options.length > 1);
   offer(post, [...(isChoice ? [{ id: "", label: "选择本次岗位" }] : []), ...appointments]);
   showLetters(history);
+  // It was being handed over when the panel closed.
+  const isHandedOver = taskBefore && lastTask?.id !== taskBefore && lastTask?.goal === input.value.trim();
+  if (isHandedOver && !isBusy) {
+    addTask(lastTask);
+    clearDraft();
+  }
   showControls();
   if (startVoice && !call) void startCall();
 }
@@ -195,13 +210,11 @@ async function submit(): Promise<void> {
   try {
     if (isForOffice) {
       const goal = post.value ? { goal: text, jobId: post.value } : text;
-      const task = (await companion.request(post.value ? "taskForJob" : "task", goal)) as { id: string; title: string };
-      log.append(element(html`<p class="cp-own" translate="no">${text}</p>`));
-      addTask(task);
+      const task = (await companion.request(post.value ? "taskForJob" : "task", goal)) as Omit<Task, "goal">;
+      addTask({ ...task, goal: text });
     } else await companion.request("chat", text); // both letters have come by now
     showNewest();
-    input.value = "";
-    keepDraft();
+    clearDraft();
     say((!isForOffice && profile?.notice) || "");
   } catch (error) {
     say(failureText(error), true);
@@ -211,12 +224,12 @@ async function submit(): Promise<void> {
   input.focus();
 }
 
-function addTask({ id, title }: { id: string; title: string }): void {
+function addTask({ id, title, goal }: Task): void {
   const row = element(
     html`<p class="cp-sent"><span>已派发到澜庭办公：</span><span translate="no">${title}</span> <button type="button" class="wr-btn text">查看任务</button></p>`,
   );
   row.querySelector("button")?.addEventListener("click", () => void ask("taskView", id));
-  log.append(row);
+  log.append(element(html`<p class="cp-own" translate="no">${goal}</p>`), row);
 }
 
 /** For what has no answer but its failure. */

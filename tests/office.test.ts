@@ -315,16 +315,19 @@ test("the small window hands a task to the post, and shows it", async () => {
   await page.locator(".of-title", { hasText: "列出护脚的待办" }).waitFor();
   await finished();
   // What is written for one post goes to no other one because that has gone meanwhile.
-  const offer = (...ids: string[]) =>
-    page.evaluate(profile => desktop.tellCompanion(profile), {
-      ...{ id: "wen", name: "闻舟", hasOffice: true },
-      appointments: ids.map(id => ({ id, label: id })),
-    });
+  const tell = (profile: object) =>
+    page.evaluate(more => desktop.tellCompanion({ id: "wen", name: "闻舟", hasOffice: true, ...more }), profile);
+  const offer = (...ids: string[]) => tell({ appointments: ids.map(id => ({ id, label: id })) });
   await offer("海塘", "灯塔");
   await panel.getByLabel("工作岗位").selectOption("海塘");
   await offer("灯塔");
   await expect.poll(() => panel.getByLabel("工作岗位").innerText()).not.toContain("海塘");
   expect(await panel.getByRole("button", { name: "派发任务" }).isDisabled()).toBe(true);
+  // What was being handed over when the window closed isn't there to be handed over again.
+  await panel.getByRole("textbox").fill("写周报");
+  await tell({ lastTask: { id: "new", title: "周报", goal: "写周报" } });
+  await panel.getByText("已派发到澜庭办公：周报").waitFor();
+  expect(await panel.getByRole("textbox").inputValue()).toBe("");
   await panel.close();
 });
 

@@ -84,6 +84,7 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
     history: messages.slice(-HISTORY).map(({ id, role, text }) => ({ id, role, text: text.slice(0, LONGEST_MESSAGE) })),
     notice: workOf(bond).notice,
     appointments: ctx.companionOffice?.positions(id) ?? [],
+    lastTask: ctx.companionOffice?.lastTask(id),
     hasOffice: !!ctx.companionOffice,
     ...appearanceOf(ctx.db.settings),
     ...audioProfile(ctx, bond),

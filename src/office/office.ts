@@ -87,6 +87,10 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
   return {
     positions: bondId => listCompanionJobs(ctx.db, bondId),
     dispatchTask: (bondId, goal, jobId) => runs.dispatchCompanionTask(ctx, findBond(bondId), goal, { jobId }),
+    lastTask(bondId) {
+      const task = officeStore(ctx.db).tasks.find(({ companionBondId }) => companionBondId === bondId);
+      return task && { id: task.id, title: task.title, goal: task.template ?? task.prompt };
+    },
     viewCompanionTask(bondId, taskId) {
       const store = officeStore(ctx.db);
       const task = store.tasks.find(({ id, companionBondId }) => id === taskId && companionBondId === bondId);
