@@ -50,6 +50,12 @@ test("what a reader writes about themselves outlasts what is read anew, and show
   await dialog.getByRole("button", { name: "鎏金不朽" }).click();
   await dialog.getByText("已佩戴：鎏金不朽").waitFor();
   await page.locator(".l-user-card .fx_2").waitFor();
+  // Whoever unfollows one after the other by keyboard doesn't close the dialog with the second press.
+  await dialog.getByRole("button", { name: "我的关注" }).click();
+  const unfollow = dialog.getByRole("button", { name: "取消关注" });
+  await unfollow.first().press("Enter");
+  await expect.poll(() => unfollow.count()).toBe(2);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("取消关注");
 });
 
 test("a switch that is on by default goes off with one press, and stays so beside other choices", async () => {

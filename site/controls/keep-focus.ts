@@ -9,7 +9,8 @@ const STEPS = "[data-steps]";
 
 interface Place {
   control: HTMLElement;
-  findNear(): HTMLElement | undefined;
+  /** With `mayOpen`, also what is closed by an action that is under way. */
+  findNear(mayOpen: boolean): HTMLElement | undefined;
 }
 
 /** What had the focus last, in the page and in each open dialog. */
@@ -62,10 +63,12 @@ function regainFocus(mayOpen = false): void {
   if (!place || document.activeElement !== document.body) return;
   const { control, findNear } = place;
   if (mayOpen && control.isConnected && control.matches(":disabled")) return;
+  const next = findNear(mayOpen && underWay > 0);
+  if (next?.matches(":disabled")) return;
   places.delete(layer);
   // A phone's keyboard was put away.
   if (control.isConnected && control.matches("input, textarea")) return;
-  findNear()?.focus({ preventScroll: true });
+  next?.focus({ preventScroll: true });
 }
 
 const frontLayer = (): Element => [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
@@ -75,7 +78,7 @@ const frontLayer = (): Element => [...document.querySelectorAll("dialog:modal")]
  * dialog in which it stood. With that, the reader has left too. Whoever removes one row after the other means the same button
  * of the next one: any other could take something away, too, and without asking.
  */
-function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
+function rememberNear(control: HTMLElement): Place["findNear"] {
   const page = control.closest<HTMLElement>("main, dialog");
   if (!page) return () => undefined;
   const around: Element[] = [];
@@ -85,15 +88,16 @@ function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
   const controls = [...page.querySelectorAll<HTMLElement>(CONTROLS)];
   const at = countBefore(control, controls);
   const order = [control, ...controls.slice(at), ...controls.slice(0, at).reverse()];
-  const isOpen = (one: HTMLElement) => one.isConnected && one.checkVisibility() && !one.matches(":disabled");
+  const isThere = (one: HTMLElement) => one.isConnected && one.checkVisibility();
+  const isOpen = (one: HTMLElement) => isThere(one) && !one.matches(":disabled");
   // Whoever has gone as far as a button leads finds the way back.
   const isLike = (one: HTMLElement) =>
     one.textContent === textContent || (control.matches(STEPS) && one.matches(STEPS));
-  return () => {
+  return mayOpen => {
     if (!page.isConnected) return undefined;
     for (const place of around) {
       const near = place.isConnected ? order.filter(one => place.contains(one)) : [];
-      const next = near.find(one => isLike(one) && isOpen(one)) ?? near.find(isOpen);
+      const next = near.find(one => isLike(one) && (mayOpen ? isThere : isOpen)(one)) ?? near.find(isOpen);
       if (next) return next;
     }
     // All of it is new.
