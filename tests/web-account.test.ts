@@ -32,6 +32,15 @@ test("what a reader writes about themselves outlasts what is read anew, and show
   // At night no minor plays, as somebody does below.
   await elsewhere.put("/user/profile", { is_minor: false });
 
+  // Nothing is said to be saved while the picture is still on its way.
+  const upload = site.hold("POST /upload");
+  const buffer = await page.screenshot({ clip: { x: 0, y: 0, width: 9, height: 9 } });
+  await page.locator("main input[type=file]").setInputFiles({ name: "a.png", mimeType: "image/png", buffer });
+  await page.getByRole("button", { name: "正在上传…" }).waitFor();
+  expect(await page.getByRole("button", { name: "保存" }).isDisabled()).toBe(true);
+  upload();
+  await page.getByRole("button", { name: "上传头像" }).waitFor();
+
   site.order("PUT /user/profile", { refuse: [503, "稍后再试。"], times: 1 });
   await name.fill("林");
   expect(await page.getByText("已保存").count()).toBe(0);

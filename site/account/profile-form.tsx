@@ -91,8 +91,9 @@ export const SignatureField = ({ form: { fields, edit }, label, level }: FieldPa
 );
 
 /** Stands in a form that does the same, so that Enter saves a name too. */
-export const SaveButton = ({ form: { saving } }: { form: ProfileForm }) => (
-  <Button type="submit" className="primary" disabled={saving.isBusy}>
+export const SaveButton = ({ form: { saving, uploading } }: { form: ProfileForm }) => (
+  // A picture that is still on its way would not be among what is saved.
+  <Button type="submit" className="primary" disabled={saving.isBusy || uploading.isBusy}>
     {saving.isBusy ? "正在处理…" : "保存"}
   </Button>
 );
