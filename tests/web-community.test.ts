@@ -92,6 +92,7 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
   await page.getByRole("link", { name: "签到" }).click();
   await page.getByRole("heading", { name: "签到" }).first().waitFor();
   await page.goBack();
+  await page.getByRole("heading", { name: "潮汐大厅" }).waitFor();
   await room(page, "写作互助").click();
   await expect.poll(() => field(page).inputValue()).toBe("没有送到的话");
   await say(page, `一句${site.site.forcedWords[0]}`);

@@ -20,23 +20,26 @@ export function ChatRooms() {
 /** Somebody may have written to the reader for the first time. */
 const NEW_ROOMS_MS = 15_000;
 
+/** What the history knows of an open room. */
+interface Entry {
+  room: string;
+  /** The rooms themselves are the entry before it. */
+  isAbove: boolean;
+}
+
 function Rooms() {
   const rooms = useLoaded(() => siteApi.get<RoomLists>("/rooms"), "rooms", { everyMs: NEW_ROOMS_MS });
   const navigate = useNavigate();
   const location = useLocation();
-  /** In a narrow window, whose way back leads from a room to the rooms. */
-  const entered: string = location.state?.room ?? "";
-  const [left, setLeft] = useState(entered);
-  /** The rooms that were opened. Each keeps what is written there until the reader comes back. */
-  const [opened, setOpened] = useState<string[]>(entered ? [entered] : []);
-  const [current, setCurrent] = useState(entered);
-  /** A narrow window shows either the rooms or one of them. */
-  const [isChoosing, setChoosing] = useState(!entered);
-  if (left !== entered) {
-    setLeft(entered);
-    if (entered) show(entered);
-    else setChoosing(true);
-  }
+  /** The history holds it, so that the way back leads to the room from other pages, and in a narrow window to the rooms. */
+  const { room = "", isAbove = false }: Partial<Entry> = location.state ?? {};
+  /** While the rooms are shown in its place, it is still marked there. */
+  const [current, setCurrent] = useState(room);
+  if (room && room !== current) setCurrent(room);
+  /** Each keeps what is written there until the reader comes back. */
+  const [opened, setOpened] = useState<string[]>([]);
+  if (current && !opened.includes(current)) setOpened([...opened, current]);
+  const isChoosing = !room;
   const choices = useRef(0);
   const box = useRef<HTMLDivElement>(null);
   useKeyboardViewport();
@@ -46,23 +49,19 @@ function Rooms() {
     if (matchMedia("(pointer: fine)").matches) [...places].find(one => one.checkVisibility())?.focus();
   }, [isChoosing]);
 
-  function show(id: string): void {
-    setOpened(known => (known.includes(id) ? known : [...known, id]));
-    setCurrent(id);
-    setChoosing(false);
-  }
   function openRoom(id: string): void {
     choices.current++;
-    if (matchMedia("(max-width: 768px)").matches) void navigate(location, { state: { room: id } });
-    else show(id);
+    const isAbove = matchMedia("(max-width: 768px)").matches;
+    void navigate(location, { replace: !isAbove, state: { room: id, isAbove } satisfies Entry });
   }
+  const showRooms = () => void (isAbove ? navigate(-1) : navigate(location, { replace: true }));
 
   async function openDirectMessage(target_user_id: string): Promise<void> {
     const choice = ++choices.current;
     const { room_id } = await siteApi.post<{ room_id: string }>("/rooms/direct", { target_user_id });
     await rooms.reload();
     // The reader may have gone elsewhere meanwhile.
-    if (choice === choices.current) openRoom(room_id);
+    if (choice === choices.current && box.current) openRoom(room_id);
   }
 
   return (
@@ -71,11 +70,7 @@ function Rooms() {
       {!current && <NoRoom />}
       {opened.map(id => (
         <Activity key={id} mode={id === current ? "visible" : "hidden"}>
-          <RoomTalk
-            id={id}
-            title={titleOf(id, rooms.value)}
-            onChoose={() => (entered ? void navigate(-1) : setChoosing(true))}
-          />
+          <RoomTalk id={id} title={titleOf(id, rooms.value)} onChoose={showRooms} />
         </Activity>
       ))}
     </div>
