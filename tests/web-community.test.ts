@@ -239,6 +239,43 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("heading", { name: "论坛" }).waitFor();
 });
 
+test("an answer that comes late calls nobody away from the post that they read, or from the list", async () => {
+  const { page, site } = web;
+  await web.visit("/checkin", "admin@example.com");
+  await web.visit("/forum");
+  const popular = page.getByRole("button", { name: "热门", pressed: true });
+  await page.getByRole("button", { name: "热门" }).click();
+  await page.getByRole("button", { name: "发帖" }).click();
+  await page.getByRole("textbox", { name: "标题" }).fill("慢慢来的帖子");
+  await page.getByRole("textbox", { name: "内容" }).fill("正文");
+  const publish = site.hold("POST /forum/posts");
+  await page.getByRole("button", { name: "发布", exact: true }).click();
+  await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).click();
+  await page.getByRole("heading", { name: "把灯塔写塌的十种办法" }).waitFor();
+  const published = page.waitForResponse(response => response.request().method() === "POST");
+  publish();
+  await published;
+  // The way back from there leads to the list as it was left, also from another page.
+  await page.getByRole("link", { name: "签到" }).click();
+  await page.getByRole("heading", { name: "签到" }).first().waitFor();
+  await page.goBack();
+  await page.getByRole("heading", { name: "把灯塔写塌的十种办法" }).waitFor();
+  await page.goBack();
+  await popular.waitFor();
+
+  const own = page.getByRole("button", { name: "慢慢来的帖子" });
+  await own.click();
+  const remove = site.hold("POST /forum/posts/:id/delete");
+  await page.getByRole("button", { name: "删除帖子" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+  await page.getByRole("button", { name: "返回论坛" }).click();
+  await popular.waitFor();
+  remove();
+  await own.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "最新" }).click();
+  await page.getByRole("button", { name: "最新", pressed: true }).waitFor();
+});
+
 test("a profile stays when one of its lists fails, and shows at once who follows", async () => {
   const { page, site } = web;
   await web.visit("/user/hedu", "reader@example.com");

@@ -13,6 +13,7 @@ import { change, type Store, usePart } from "../controls/store";
 import { Time } from "../controls/time";
 import { useEdits } from "../controls/use-edits";
 import { useLoaded } from "../controls/use-loaded";
+import { createPlace, usePlace } from "../controls/use-place";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
@@ -30,6 +31,11 @@ const orders: [order: Order, label: string][] = [
 
 const FROM_LIST = "list";
 
+interface View {
+  section: string;
+  type: Order;
+}
+
 /** The posts, or one of them. The way back in the browser leads from a post to the posts. `name` is that of the page. */
 export function Forum({ name }: { name: string }) {
   const { user } = useSession();
@@ -38,19 +44,14 @@ export function Forum({ name }: { name: string }) {
   const opened = new URLSearchParams(search).get("post");
   usePageName(opened ? "" : name);
   const sections = useLoaded(() => siteApi.list<ForumSection>("/forum/sections"), "sections");
-  /**
-   * Which is marked. Writing in another section marks that one, and the list stays as it is. What is written there waits
-   * while the reader is on another page, and so does its section.
-   */
-  const marked = useKept<Store<{ section: string }>>("forum.section", () => ({
-    state: { section: "" },
-    listeners: new Set(),
-  }));
-  const section = usePart(marked, state => state.section);
-  const [shown, setShown] = useState<{ section: string; type: Order }>({ section, type: "latest" });
+  /** What is marked waits while the reader is on another page, as does what they have written there. */
+  const view = useKept<Store<View>>("forum", () => ({ state: { section: "", type: "latest" }, listeners: new Set() }));
+  const { section, type } = usePart(view, state => state);
+  /** Writing in another section marks that one, and the list stays as it is. */
+  const [listed, setListed] = useState(section);
   const posts = useLoaded(
-    () => siteApi.list<ForumPost>("/forum/posts", { section_id: shown.section, type: shown.type, page: 1 }),
-    `${shown.section} ${shown.type}`,
+    () => siteApi.list<ForumPost>("/forum/posts", { section_id: listed, type, page: 1 }),
+    `${listed} ${type}`,
   );
   const written = useEdits<NewPost>(emptyPost, "forum.post");
   const [isWriting, setWriting] = useState<boolean>();
@@ -58,18 +59,20 @@ export function Forum({ name }: { name: string }) {
   if (isWriting === undefined && (written.fields.title || written.fields.content)) setWriting(true);
   const composer = useRef<HTMLButtonElement>(null);
   const title = useRef<HTMLInputElement>(null);
-  const place = useRef(0);
   /** The row that was opened, and those beside it, since it may be gone afterwards. */
   const rows = useRef<(HTMLElement | null | undefined)[]>([]);
   useLayoutEffect(() => {
-    scrollTo({ top: opened ? 0 : place.current, behavior: "instant" });
     // The keyboard, too, goes on where the list was left.
-    if (!opened) rows.current.find(one => one?.isConnected)?.focus({ preventScroll: true });
+    if (!opened)
+      rows.current
+        .splice(0)
+        .find(one => one?.isConnected)
+        ?.focus({ preventScroll: true });
   }, [opened]);
 
-  function show(section: string, type: Order): void {
-    change(marked, { section });
-    setShown({ section, type });
+  function show(next: View): void {
+    change(view, next);
+    setListed(next.section);
   }
   function beginWriting(): void {
     flushSync(() => setWriting(true));
@@ -78,11 +81,10 @@ export function Forum({ name }: { name: string }) {
   /** The list follows to the section that was marked meanwhile. */
   function endWriting(): void {
     setWriting(false);
-    setShown({ section, type: shown.type });
+    setListed(view.state.section);
   }
-  function openForumPost(id: string, from: HTMLElement | null): void {
-    place.current = scrollY;
-    const { nextElementSibling: next, previousElementSibling: previous } = from?.closest("li") ?? {};
+  function openForumPost(id: string, from: HTMLElement): void {
+    const { nextElementSibling: next, previousElementSibling: previous } = from.closest("li") ?? {};
     rows.current = [from, next?.querySelector("button"), previous?.querySelector("button")];
     void navigate(`?post=${encodeURIComponent(id)}`, { state: FROM_LIST });
   }
@@ -94,6 +96,7 @@ export function Forum({ name }: { name: string }) {
   return (
     <>
       <Activity mode={opened ? "hidden" : "visible"}>
+        <ListPlace isThere={!!posts.value} />
         <div className="l-forum">
           <PageTitleRow>论坛</PageTitleRow>
           <div className="l-forum-bar">
@@ -101,11 +104,11 @@ export function Forum({ name }: { name: string }) {
               <Choices
                 of={[["", "全部"], ...known.map(({ id, name, count }) => [id, `${name}（${count}）`] as const)]}
                 chosen={section}
-                onChoose={section => show(section, shown.type)}
+                onChoose={section => show({ section, type })}
               />
             </div>
             <div className="l-words">
-              <Choices of={orders} chosen={shown.type} onChoose={type => show(section, type)} />
+              <Choices of={orders} chosen={type} onChoose={type => show({ section, type })} />
             </div>
             {user ? (
               <Button
@@ -126,11 +129,13 @@ export function Forum({ name }: { name: string }) {
               written={written}
               sections={known}
               marked={section}
-              onSection={section => change(marked, { section })}
+              onSection={section => change(view, { section })}
               onPublished={id => {
+                const opener = composer.current;
                 endWriting();
                 void renew();
-                openForumPost(id, composer.current);
+                // Whoever is elsewhere by now stays there.
+                if (opener) openForumPost(id, opener);
               }}
             />
           </Activity>
@@ -160,6 +165,12 @@ export function Forum({ name }: { name: string }) {
       )}
     </>
   );
+}
+
+/** It stands in what is hidden, and notes the place before that goes. */
+function ListPlace({ isThere }: { isThere: boolean }) {
+  usePlace(useKept("forum.place", createPlace), isThere);
+  return null;
 }
 
 function PostRow({ post, onOpen }: { post: ForumPost; onOpen(id: string, row: HTMLElement): void }) {

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLocation } from "react-router";
 import type { ForumPost, OpenedPost } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
 import { speak } from "../../kit/speak";
@@ -9,10 +10,12 @@ import { Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
 import { Button, Form, TextButton } from "../controls/pieces";
+import { useKept } from "../controls/reader";
 import { Time } from "../controls/time";
 import { useAction, useTold } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
+import { createPlace, usePlace } from "../controls/use-place";
 import { useWriting } from "../controls/use-writing";
 import { useSession } from "../requests/session";
 import { isOutdated, RequestFailure, siteApi } from "../requests/site-api";
@@ -51,13 +54,17 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
   const shown = post ?? known;
   usePageName(shown?.title ?? "");
   const title = useFreeFocus(!!shown);
+  // Opened from the list, it begins at its top. Whoever comes back to it goes on where they left it.
+  useLayoutEffect(() => void scrollTo({ top: 0, behavior: "instant" }), []);
+  usePlace(useKept(`post ${useLocation().key}`, createPlace), !!post);
 
   const told = useTold();
   const remove = useAction(async () => {
     if (!(await ask("确认删除该帖子？", "删除"))) return;
     await siteApi.post(`${path}/delete`, {});
     await onChanged();
-    onBack();
+    // Whoever is elsewhere by now stays there.
+    if (title.current) onBack();
   }, told);
   /** A reason that couldn't be sent. */
   const unsent = useRef("");

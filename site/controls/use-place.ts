@@ -11,7 +11,7 @@ export interface Place {
 
 export const createPlace = (): Place => ({ top: 0, focus: "" });
 
-/** Whoever comes back to a page goes on where they left it, as soon as everything on it is there. */
+/** Whoever comes back to a page, or to a part of one that was hidden, goes on where they left it, as soon as everything is there. */
 export function usePlace(place: Place, isComplete = true): void {
   const isAwaited = useRef(true);
   useLayoutEffect(() => {
@@ -33,6 +33,7 @@ export function usePlace(place: Place, isComplete = true): void {
     () => () => {
       // Whoever leaves before they stand there again means the same place the next time.
       if (!isAwaited.current) Object.assign(place, { top: scrollY, focus: nameOf(document.activeElement) });
+      isAwaited.current = true;
     },
     [place],
   );
