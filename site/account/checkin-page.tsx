@@ -70,7 +70,8 @@ function CheckinLottery({ user }: { user: SiteUser }) {
 
   const drawLottery = useAction(async () => {
     setWon("");
-    const { prize, tickets_left } = await post<Draw>("/user/lottery/draw");
+    const { prize } = await post<Draw>("/user/lottery/draw");
+    state.change(before => ({ ...before, tickets: before.tickets - 1 }));
     const sector = Math.max(
       prizes.findIndex(({ key }) => key === prize.key),
       0,
@@ -78,9 +79,8 @@ function CheckinLottery({ user }: { user: SiteUser }) {
     setRotation(rotationTo(rotation, wheelSectorAngles(prizes), sector));
     if (!wantsLessMotion()) await new Promise(resolve => setTimeout(resolve, TURNING_MS));
     setWon(prize.name);
-    state.change(before => ({ ...before, tickets: tickets_left }));
-    void catchUp();
-    return `🎉 恭喜获得：${prize.name}！剩余抽奖机会 ${tickets_left} 次`;
+    await catchUp();
+    return `🎉 恭喜获得：${prize.name}！`;
   }, told);
 
   const exchangeStardust = useAction(async (item: string) => {
@@ -94,7 +94,9 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   useEffect(() => (day ? () => forget() : undefined), [day]);
 
   const canCheckIn = calendar?.can_today !== false;
-  const { notice, failure } = told;
+  const { failure } = told;
+  // While the wheel turned, a check-in or the shop may have brought another turn.
+  const notice = drawLottery.notice ? `${drawLottery.notice}剩余抽奖机会 ${tickets} 次` : told.notice;
   return (
     <>
       <div className="l-news">
