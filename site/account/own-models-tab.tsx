@@ -38,6 +38,10 @@ export function OwnModelsTab({ user }: TabParts) {
     }
     return "已删除该配置";
   }, told);
+  function enable(isOn: boolean): void {
+    told.clear();
+    setByokEnabled(isOn);
+  }
   return (
     <div className="l-account">
       <div>
@@ -52,7 +56,7 @@ export function OwnModelsTab({ user }: TabParts) {
           {({ items }) =>
             items.length > 0 && (
               <>
-                <Tick isOn={on} onChange={setByokEnabled}>
+                <Tick isOn={on} onChange={enable}>
                   启用自定义 API（游玩/聊天时优先使用我的模型）
                 </Tick>
                 <p className="l-muted l-model-state">{describeByok(on, items, chosen)}</p>
