@@ -125,8 +125,7 @@ function RealName({ profile: { real_verified, has_realname } }: { profile: Profi
         </Form>
       )}
       {has_realname && !real_verified && <p className="l-info">实名信息已提交，请等待管理员审核。</p>}
-      {/* It may have been decided since. */}
-      <Outcome of={has_realname && !real_verified ? submitRealName : { ...submitRealName, notice: "" }} />
+      <Outcome of={submitRealName} holds={has_realname && !real_verified} />
     </section>
   );
 }
@@ -155,10 +154,7 @@ function YouthMode({ profile: { is_minor }, loaded }: { profile: Profile; loaded
       >
         {is_minor ? "关闭" : "开启"}
       </Button>
-      {/* It may have been switched in another window since. */}
-      <Outcome
-        of={toggleYouthMode.notice === youthWords(is_minor) ? toggleYouthMode : { ...toggleYouthMode, notice: "" }}
-      />
+      <Outcome of={toggleYouthMode} holds={toggleYouthMode.notice === youthWords(is_minor)} />
     </section>
   );
 }

@@ -77,7 +77,7 @@ export function PreferencesPage({ user }: SettingsParts) {
               <ActionButton className="primary" action={savePreferences}>
                 保存偏好
               </ActionButton>
-              <Outcome of={prefs.isChanged ? { ...told, notice: "" } : told} />
+              <Outcome of={told} holds={!prefs.isChanged} />
             </div>
           </div>
         )}
@@ -158,7 +158,7 @@ export function NoticesPage({ user }: SettingsParts) {
               <ActionButton className="primary" action={saveNotifySettings}>
                 保存
               </ActionButton>
-              <Outcome of={isChanged ? { ...saveNotifySettings, notice: "" } : saveNotifySettings} />
+              <Outcome of={saveNotifySettings} holds={!isChanged} />
             </div>
           </div>
         )}

@@ -4,11 +4,17 @@ import { pathOf, signInPath } from "../requests/return-path";
 import type { Action } from "./use-action";
 import "./outcome.css";
 
+interface OutcomeParts {
+  of: Pick<Action, "notice" | "failure">;
+  /** Whether what the notice says is still so. It may have changed since, here or in another window. */
+  holds?: boolean;
+}
+
 /** What came of an action that several buttons share. */
-export const Outcome = ({ of: { notice, failure } }: { of: Pick<Action, "notice" | "failure"> }) => (
+export const Outcome = ({ of: { notice, failure }, holds = true }: OutcomeParts) => (
   <>
     {/* Only a region that was there before is read out when words come into it. */}
-    <div role="status">{notice}</div>
+    <div role="status">{holds && notice}</div>
     {failure && <Failure text={failure} />}
   </>
 );
