@@ -4,7 +4,7 @@ import { ask as askAuthor } from "../controls/ask";
 import { applyFormCode, sendFormAssistMessage } from "./form-assist";
 import { preChatDocumentFromFields } from "./form-document";
 import { editorWith } from "./test-editor";
-import { type FormMessage, goOnFrom, setConfigField, setWish, takeBack } from "./work-editor";
+import { type FormMessage, setConfigField, setWish, takeBack } from "./work-editor";
 
 vi.mock("../controls/ask");
 
@@ -68,16 +68,6 @@ test("the model always works on the form as it stands, and the author decides wh
   expect((await ask("换个颜色")).content).not.toContain("只读到了前面的部分");
   setConfigField(editor, "form_html", "岛".repeat(20_001));
   expect((await ask("换个颜色")).content).toContain("只读到了前面的部分");
-});
-
-test("a wish that has no answer when its author comes back to the work can be sent again", async () => {
-  const before = editorWith();
-  setWish(before, "form", "问姓名");
-  vi.stubGlobal("fetch", () => new Promise(() => {}));
-  void sendFormAssistMessage(before);
-  const editor = editorWith();
-  goOnFrom(editor, before);
-  expect(editor.state.wishes.form).toBe("问姓名");
 });
 
 test("fields become a page in which each answer has its own key, and no text turns into code", () => {

@@ -7,7 +7,7 @@ import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { onceOthersLeave } from "./kept-drafts";
 import { readWishes } from "./wishes";
-import { createEditor, goOnFrom, keepRemembering, offerLeft, type WorkEditor } from "./work-editor";
+import { createEditor, keepRemembering, offerLeft, reopen, type WorkEditor } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
 /** The editor of one work, at "/studio/" and the work's id. */
@@ -18,16 +18,17 @@ export function StudioEditorPage() {
 
 function Editor({ id }: { id: string }) {
   const userId = useSession().user?.id ?? "guest";
-  /** The editor that was opened last. */
-  const last = useKept<{ editor?: WorkEditor }>("studio-editor", () => ({}));
+  /** The work that was opened last. */
+  const last = useKept<{ id?: string; editor?: WorkEditor }>("studio-editor", () => ({}));
   const editor = useLoaded(
     async () => {
-      const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`), await readWishes(userId, id));
+      const { editor: before } = last;
+      // It can also be opened by the id of its book.
+      const isBefore = before && [before.id, last.id].includes(id);
+      const editor = isBefore ? await reopen(before) : await openEditor(userId, id);
+      Object.assign(last, { id, editor });
       void onceOthersLeave(userId, editor.id, () => offerLeft(editor));
       await offerLeft(editor);
-      keepRemembering(editor);
-      if (last.editor?.id === editor.id) goOnFrom(editor, last.editor);
-      last.editor = editor;
       return editor;
     },
     id,
@@ -42,4 +43,10 @@ function Editor({ id }: { id: string }) {
       <ButtonLink to="/studio">返回作品列表</ButtonLink>
     </main>
   );
+}
+
+async function openEditor(userId: string, id: string): Promise<WorkEditor> {
+  const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`), await readWishes(userId, id));
+  keepRemembering(editor);
+  return editor;
 }

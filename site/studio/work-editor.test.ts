@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { WorkChange } from "../../contract/studio";
+import { sendFormAssistMessage } from "./form-assist";
 import { editorWith } from "./test-editor";
-import { isDirty, saveWork, setConfigField } from "./work-editor";
+import { isDirty, reopen, saveWork, setConfigField, setWish } from "./work-editor";
 
 test("a save that is asked for during another one holds what was written since", async () => {
   vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
@@ -44,4 +45,26 @@ test("a save gets through while somebody else writes on in the same work", async
   setConfigField(editor, "pre_text", "潮");
   expect(await saveWork(editor)).toBe(true);
   expect(stored).toMatchObject({ app: { name: "雾港一一一" }, config: { pre_text: "潮" } });
+});
+
+test("what was on its way when its author left a work is there for whoever has come back", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const editor = editorWith({ pre_text: "" });
+  const { draftKey } = editor;
+  let answer = () => {};
+  vi.stubGlobal("fetch", async (path: string) => {
+    if (!path.endsWith("ai-chat")) return Response.json({ code: 0, data: editor.state.saved });
+    await new Promise<void>(done => (answer = done));
+    return Response.json({ code: 0, data: { reply: "好了", update: { form_html: "<p>姓名</p>" } } });
+  });
+  setConfigField(editor, "pre_text", "没保存的");
+  setWish(editor, "form", "问姓名");
+  const talking = sendFormAssistMessage(editor);
+  await reopen(editor);
+  // That is on offer.
+  expect(editor.state.config.pre_text).toBe("");
+  expect(editor.draftKey).not.toBe(draftKey);
+  answer();
+  await talking;
+  expect(editor.state.formTalk.messages.map(one => one.content)).toEqual(["问姓名", "好了"]);
 });

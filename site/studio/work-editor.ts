@@ -42,7 +42,7 @@ export interface WorkEditor extends Store<EditorState> {
   readonly id: string;
   readonly userId: string;
   /** Where the storage keeps what isn't saved. */
-  readonly draftKey: string;
+  draftKey: string;
   /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
   exchange: Promise<unknown>;
   /** The save that is under way. */
@@ -230,17 +230,18 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
   };
 }
 
-/** Whoever comes back to a work, such as from its preview, finds what they had chosen, and is where they were. */
-export function goOnFrom(editor: WorkEditor, before: WorkEditor): void {
-  const { tab, lore, cgStyle, trial, isFormShown, formTalk, isAutosaving } = before.state;
-  // One that is being made is told of there.
-  const voice = { ...before.state.voice, work: "" as const };
-  followRows(before.state.config, editor.state.config);
-  Object.assign(editor, { entryHeights: before.entryHeights, tops: before.tops });
-  change(editor, { tab, lore, cgStyle, trial, isFormShown, formTalk, voice, isAutosaving });
-  // What the model answers from now on comes to the page that was left.
-  const said = formTalk.messages.at(-1);
-  if (said?.role === "user") giveBackWish(editor, "form", said.content);
+/**
+ * Whoever comes back to a work, such as from its preview, finds what they had chosen, is where they were, and gets what has been
+ * on its way to them. What they hadn't saved is on offer.
+ */
+export async function reopen(editor: WorkEditor): Promise<WorkEditor> {
+  const saved = await inTurn(editor, () => siteApi.get<DraftView>(`/my/apps/${editor.id}`));
+  const kept = rememberDraft(editor);
+  editor.draftKey = newDraftKey(editor.userId, editor.id);
+  const assist = { ...editor.state.assist, field: null, notice: "", error: "" };
+  changeWork(editor, { ...saved, saved, assist, replaced: [], typed: {}, notice: "", error: "" });
+  await kept;
+  return editor;
 }
 
 export function setAppField<Key extends keyof StudioApp>(editor: WorkEditor, key: Key, value: StudioApp[Key]): void {
