@@ -6,6 +6,16 @@ import { UiWorkbench } from "./ui-workbench";
 
 afterEach(() => vi.unstubAllGlobals());
 
+async function openWorkbench() {
+  const screen = createScreen();
+  await screen.draw(
+    <AdminContext value={createAdminData()}>
+      <UiWorkbench />
+    </AdminContext>,
+  );
+  return screen;
+}
+
 test("what is typed back while the look is being saved differs from what is stored then", async () => {
   let look = { ui: { title: "屿", logo: { type: "text", front: "澜庭", back: "汐屿" } } };
   const answer = later<void>();
@@ -14,12 +24,7 @@ test("what is typed back while the look is being saved differs from what is stor
     if (body) await answer.promise;
     return Response.json({ code: 0, data: look });
   });
-  const screen = createScreen();
-  await screen.draw(
-    <AdminContext value={createAdminData()}>
-      <UiWorkbench />
-    </AdminContext>,
-  );
+  const screen = await openWorkbench();
   const field = (label: string) =>
     [...document.querySelectorAll("label")].find(one => one.textContent?.startsWith(label))?.querySelector("input");
   const write = (label: string, text: string) =>
@@ -37,4 +42,29 @@ test("what is typed back while the look is being saved differs from what is stor
   await screen.after(() => answer.come());
   await vi.waitFor(() => expect(screen.text()).toContain("💾 保存并同步"));
   expect([field("站点标题")?.value, field("上排文字")?.value]).toEqual(["屿", "澜庭"]);
+});
+
+test("the sign that was chosen last stands there, whichever file arrives last", async () => {
+  const first = later<void>();
+  vi.stubGlobal("fetch", async (_address: string, { body }: RequestInit) => {
+    const name = body && atob(JSON.parse(body as string).data_url.split(",")[1]);
+    if (name === "first") await first.promise;
+    return Response.json({ code: 0, data: name ? { url: `/${name}.png` } : { ui: {} } });
+  });
+  const screen = await openWorkbench();
+  await vi.waitFor(() => expect(document.querySelector(".ad-icons button")).not.toBeNull());
+  const choose = (name: string) =>
+    screen.after(() => {
+      document.querySelector<HTMLElement>(".ad-icons button")?.click();
+      const input = document.querySelector(".ad-icons input") as HTMLInputElement;
+      Object.defineProperty(input, "files", { value: [new File([name], name)], configurable: true });
+      input.dispatchEvent(new Event("change", { bubbles: true }));
+    });
+  const signs = () => [...document.querySelectorAll(".ad-icons img")].map(one => one.getAttribute("src"));
+  await choose("first");
+  await choose("second");
+  await vi.waitFor(() => expect(signs()).toEqual(["/second.png"]));
+  await screen.after(() => first.come());
+  await screen.after(() => new Promise(done => setTimeout(done, 20)));
+  expect(signs()).toEqual(["/second.png"]);
 });

@@ -1,6 +1,8 @@
-import { createContext, type ReactNode, use, useRef } from "react";
+import { createContext, type ReactNode, use, useLayoutEffect, useRef } from "react";
 import type { KeptLook } from "../../contract/administration";
+import { isRecord, textOf } from "../../contract/loose-values";
 import type { SiteContact, ThemeColours } from "../../contract/online";
+import { lastChosen } from "../../kit/last-chosen";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { TextButton, Tick } from "../controls/pieces";
@@ -31,8 +33,14 @@ type Workbench = Omit<WholeSiteUi, "icp" | "police" | "licenses"> & {
 /** A path of two names sets a member of a member, such as "theme.gold". */
 type SetField = (path: string, value: unknown) => void;
 
-const FieldContext = createContext<SetField>(() => {});
-const useField = (): SetField => use(FieldContext);
+interface Fields {
+  set: SetField;
+  /** Gives the text that stands there by now. */
+  read(path: string): string;
+}
+
+const FieldContext = createContext<Fields>({ set: () => {}, read: () => "" });
+const useField = (): SetField => use(FieldContext).set;
 
 /** How the site looks and what it calls itself. Nothing reaches a reader before it is saved. */
 export function UiWorkbench() {
@@ -40,7 +48,19 @@ export function UiWorkbench() {
   const state = useWords("edits of look", noEdits, wordsIn);
   const edits = usePart(state, ({ edits }) => edits);
 
+  /** What a file that arrives later finds. */
+  const newest = useRef(stored);
+  useLayoutEffect(() => {
+    newest.current = stored;
+  });
+
+  const readWorkbenchField = (path: string): string => {
+    const bench: unknown = laidOver(newest.current ?? {}, state.state.edits);
+    return textOf(path.split(".").reduce((value, name) => (isRecord(value) ? value[name] : undefined), bench));
+  };
+
   const setWorkbenchField: SetField = (path, value) => {
+    const { current: stored } = newest;
     if (!stored) return;
     const { edits } = state.state;
     const [outer = "", inner] = path.split(".");
@@ -85,7 +105,7 @@ export function UiWorkbench() {
       </header>
       <p className="ad-line">主题色 · 背景 · 看板娘 · 品牌文案与开关 · 图标 · 客服 · 双服务器同步（保存后全站生效）</p>
       {stored ? (
-        <FieldContext value={setWorkbenchField}>
+        <FieldContext value={{ set: setWorkbenchField, read: readWorkbenchField }}>
           <Bench bench={laidOver(stored, edits)} />
         </FieldContext>
       ) : (
@@ -187,10 +207,6 @@ function Colours({ bench: { theme } }: BenchParts) {
 
 function Background({ bench: { background } }: BenchParts) {
   const set = useField();
-  async function uploadBackground(file: File): Promise<void> {
-    const url = await uploadFile(file);
-    set("background", { type: isFilm(file) ? "video" : "image", url });
-  }
   return (
     <Part legend="② 全站背景">
       <Choice
@@ -203,7 +219,13 @@ function Background({ bench: { background } }: BenchParts) {
           ["video", "视频背景"],
         ]}
       />
-      <Upload accept={media} failure="背景上传失败：" done="背景" take={uploadBackground}>
+      <Upload
+        path="background.url"
+        accept={media}
+        failure="背景上传失败："
+        done="背景"
+        put={(url, file) => set("background", { type: isFilm(file) ? "video" : "image", url })}
+      >
         上传背景图/视频（≤30MB）
       </Upload>
       {background.url && (
@@ -218,11 +240,10 @@ function Background({ bench: { background } }: BenchParts) {
 
 function Mascot({ bench: { mascot, mascots } }: BenchParts) {
   const set = useField();
-  async function uploadMascot(file: File): Promise<void> {
-    const url = await uploadFile(file);
+  const putMascot = (url: string, file: File) => {
     set("mascot.type", isFilm(file) ? "video" : "image");
     set("mascot.url", url);
-  }
+  };
   return (
     <Part legend="③ 看板娘（右下角浮窗）">
       <Choice
@@ -235,7 +256,7 @@ function Mascot({ bench: { mascot, mascots } }: BenchParts) {
           ["video", "视频看板娘"],
         ]}
       />
-      <Upload accept={media} failure="看板娘上传失败：" done="看板娘素材" take={uploadMascot}>
+      <Upload path="mascot.url" accept={media} failure="看板娘上传失败：" done="看板娘素材" put={putMascot}>
         上传看板娘图/视频（≤30MB）
       </Upload>
       {mascot.url && (
@@ -267,9 +288,6 @@ function Mascot({ bench: { mascot, mascots } }: BenchParts) {
 
 function Brand({ bench: { title, logo, favicon } }: BenchParts) {
   const set = useField();
-  async function uploadLogo(file: File): Promise<void> {
-    set("logo", { type: "image", front: "", back: "", url: await uploadFile(file) });
-  }
   return (
     <Part legend="④ 品牌">
       <Text label="站点标题（浏览器标签页显示）" path="title" value={title} />
@@ -288,7 +306,13 @@ function Brand({ bench: { title, logo, favicon } }: BenchParts) {
         <option value="text">文字 Logo</option>
         <option value="image">图片 Logo</option>
       </select>
-      <Upload accept={signs} failure="Logo 上传失败：" done="Logo 图片" take={uploadLogo}>
+      <Upload
+        path="logo.url"
+        accept={signs}
+        failure="Logo 上传失败："
+        done="Logo 图片"
+        put={url => set("logo", { type: "image", front: "", back: "", url })}
+      >
         上传 Logo 图片
       </Upload>
       {logo.type !== "image" && (
@@ -300,10 +324,11 @@ function Brand({ bench: { title, logo, favicon } }: BenchParts) {
       <span className="ad-favicon">
         Favicon
         <Upload
+          path="favicon"
           accept={signs}
           failure="Favicon 上传失败："
           done="Favicon "
-          take={file => setUploaded(set, "favicon", file)}
+          put={url => set("favicon", url)}
         >
           上传
         </Upload>
@@ -416,19 +441,25 @@ interface ThumbnailParts {
 const Thumbnail = ({ isFilm, address, ...size }: ThumbnailParts) =>
   isFilm ? <video src={address} muted {...size} /> : <img src={address} alt="" {...size} />;
 
-interface UploadParts {
-  accept: string;
+/** A place of the look that a file can take. */
+interface Place {
+  path: string;
   /** What has been uploaded. */
   done: string;
   /** Stands before the reason. */
   failure: string;
-  take(file: File): Promise<void>;
+  put(address: string, file: File): void;
+}
+
+interface UploadParts extends Place {
+  accept: string;
   children: ReactNode;
 }
 
-function Upload({ accept, done, failure, take, children }: UploadParts) {
+function Upload({ accept, children, ...place }: UploadParts) {
   const admin = useAdmin();
-  const uploading = useAction((file: File) => perform(admin, () => told(take(file), done, failure)));
+  const { read } = use(FieldContext);
+  const uploading = useAction((file: File) => perform(admin, () => putFile(place, file, read)));
   return (
     <FileButton
       accept={accept}
@@ -441,12 +472,17 @@ function Upload({ accept, done, failure, take, children }: UploadParts) {
   );
 }
 
-async function told(upload: Promise<void>, done: string, failure: string): Promise<string> {
-  try {
-    await upload;
-  } catch (error) {
+/** Where something else has been chosen meanwhile, that stays. */
+async function putFile(
+  { path, done, failure, put }: Place,
+  file: File,
+  read: Fields["read"],
+): Promise<string | undefined> {
+  const address = await lastChosen(`look ${path}`, uploadFile(file), () => read(path)).catch(error => {
     throw new Error(`${failure}${describeRequestError(error)}`, { cause: error });
-  }
+  });
+  if (address === undefined) return undefined;
+  put(address, file);
   return `${done}已上传，记得点「保存并同步」`;
 }
 
@@ -460,9 +496,15 @@ const iconGroups: { group: Group; images: "iconImgs" | "toolImgs"; label: string
 /** One for each place of the navigation, with a picture of its own or the sign that it has anyway. */
 function Icons({ bench }: { bench: Workbench }) {
   const admin = useAdmin();
-  const set = useField();
+  const { set, read } = use(FieldContext);
   const field = useRef<HTMLInputElement>(null);
   const target = useRef("");
+
+  function upload(path: string, file: File): void {
+    const place = { path, done: "图标", failure: "图标上传失败：", put: (address: string) => set(path, address) };
+    void perform(admin, () => putFile(place, file, read));
+  }
+
   return (
     <div className="ad-icons">
       {iconGroups.flatMap(({ group, images, label }) =>
@@ -494,7 +536,7 @@ function Icons({ bench }: { bench: Workbench }) {
         onChange={({ target: input }) => {
           const [file] = input.files ?? [];
           input.value = "";
-          if (file) void perform(admin, () => told(setUploaded(set, target.current, file), "图标", "图标上传失败："));
+          if (file) upload(target.current, file);
         }}
       />
     </div>
@@ -503,7 +545,3 @@ function Icons({ bench }: { bench: Workbench }) {
 
 /** A browser may not know a film by its type. */
 const isFilm = ({ name, type }: File): boolean => /\.(?:mp4|webm)$/i.test(name) || type.startsWith("video/");
-
-async function setUploaded(set: SetField, path: string, file: File): Promise<void> {
-  set(path, await uploadFile(file));
-}
