@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
@@ -8,6 +8,7 @@ import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { WorldIcon } from "../worlds/world-icon";
+import { AssistWords } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { useHomeWords } from "./home-words";
 import { lacksPrompt, publishWork } from "./work-editor";
@@ -77,10 +78,12 @@ const Check = ({ name, isOpen = false, children }: { name: string; isOpen?: bool
 export function PublishDialog({ onClose }: { onClose(): void }) {
   const editor = useEditor();
   const { name, char_card } = useWork(state => state.app);
+  const notice = useWork(state => state.notice);
   const error = useWork(state => state.error);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
   const { application } = useHost();
   const here = useHomeWords();
+  const body = useRef<HTMLDivElement>(null);
   const shelf = char_card
     ? "发布后，这张角色卡将出现在本机vozi的角色卡书架。"
     : "发布后，这部作品将出现在本机汐屿轮回的书架。";
@@ -88,7 +91,9 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
   const [time, setTime] = useState("");
   const publish = async () => {
     const place = here(char_card ? "vozi" : "汐屿轮回");
-    if (await publishWork(editor, isBooked ? new Date(time) : null, place, !application)) onClose();
+    const isOut = await publishWork(editor, isBooked ? new Date(time) : null, place, !application);
+    // Whoever has opened the dialog again meanwhile has something else in mind.
+    if (isOut && body.current) onClose();
   };
   return (
     <Dialog
@@ -100,7 +105,7 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
       closeLabel=""
       onClose={onClose}
     >
-      <div className="dlg-body">
+      <div ref={body} className="dlg-body">
         <p>{application ? shelf : "提交后由站点审核，通过后所有读者都能看到。"}</p>
         <Review />
         <label className="ui-tick st-when">
@@ -113,11 +118,7 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
             <input type="datetime-local" value={time} onChange={event => setTime(event.target.value)} />
           </label>
         )}
-        {error && (
-          <p className="ui-error" role="alert">
-            {error}
-          </p>
-        )}
+        <AssistWords notice={notice} error={error} />
       </div>
       <footer>
         <Button onClick={onClose}>关闭</Button>
