@@ -48,6 +48,11 @@ inEachHome({ books: [book] }, home => {
     const file = { name: "海.webp", mimeType: "image/webp", buffer: cover };
     await page.locator(".st-cover input[type=file]").setInputFiles(file);
     await page.getByText("封面已上传").waitFor();
+    // Whoever has emptied the name, to write another, isn't given the old one back between two words.
+    await page.fill("#work-name", "");
+    await page.keyboard.press("Control+s");
+    await page.getByText("已保存 ✓").waitFor();
+    expect(await page.inputValue("#work-name")).toBe("");
     await page.fill("#summary", "海图会吃岛");
     await page.keyboard.press("Control+s");
     await page.getByText("已保存 ✓").waitFor();

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { Link } from "react-router";
 import type { StudioConfig } from "../../contract/studio";
 import { FileButton } from "../controls/file-button";
@@ -9,7 +10,7 @@ import { isVideoUrl, uploadMedia } from "../requests/uploads";
 import { AiAssistCard } from "./assist-card";
 import { CardFields } from "./card-fields";
 import { useEditor, useWork } from "./editor-context";
-import { Field, Sheet, SmallNumber } from "./fields";
+import { Field, hasLeft, Sheet, SmallNumber } from "./fields";
 import { ImageLibraryButton } from "./image-library";
 import { AddressInput, RemoveMedium } from "./medium-field";
 import { GIVEN_NAME, workAudiences, workLanguages } from "./studio-choices";
@@ -28,18 +29,7 @@ export function BasicTab() {
       <AiAssistCard />
       <div className="st-fields">
         {!!app.char_card && <CardFields />}
-        <Field id="work-name" name="作品名称" assist="name">
-          <input
-            id="work-name"
-            className="st-sheet st-title"
-            placeholder="给你的作品起个名字（必填，不影响AI回复）"
-            translate="no"
-            value={app.name}
-            // The name that it was given is no beginning of its own.
-            onFocus={({ target }) => GIVEN_NAME.test(target.value) && target.select()}
-            onChange={event => setAppField(editor, "name", event.target.value)}
-          />
-        </Field>
+        <Name />
         <Field>
           <div className="st-pair">
             <Choice label="语言（必选）" name="lang" choices={workLanguages} />
@@ -107,6 +97,31 @@ export function BasicTab() {
         </FramingText>
       </div>
     </>
+  );
+}
+
+/** A save without a name keeps the one before. Who has just emptied the field, to write another, isn't given that back there. */
+function Name() {
+  const editor = useEditor();
+  const name = useWork(({ app }) => app.name);
+  const [isEmptied, setEmptied] = useState(false);
+  return (
+    <Field id="work-name" name="作品名称" assist="name">
+      <input
+        id="work-name"
+        className="st-sheet st-title"
+        placeholder="给你的作品起个名字（必填，不影响AI回复）"
+        translate="no"
+        value={isEmptied ? "" : name}
+        // The name that it was given is no beginning of its own.
+        onFocus={({ target }) => GIVEN_NAME.test(target.value) && target.select()}
+        onChange={({ target }) => {
+          setEmptied(!target.value);
+          setAppField(editor, "name", target.value);
+        }}
+        onBlur={event => hasLeft(event) && setEmptied(false)}
+      />
+    </Field>
   );
 }
 
