@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { stepByField } from "../../kit/field-steps";
 import type { PageContext } from "../../kit/page-context";
 import { pressOnce } from "../../kit/press-once";
 import { smallBook } from "../../story/fixtures";
@@ -15,6 +16,7 @@ const fill = (name: string, text: string) => {
 
 test("each press takes back one step, and only one that was made", async () => {
   pressOnce();
+  stepByField();
   open();
   fill("action", "等船");
   button("play-manual")?.click();
@@ -29,9 +31,14 @@ test("each press takes back one step, and only one that was made", async () => {
     for (const type of ["mousedown", "click"])
       button("rewind")?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));
     await vi.waitFor(() => expect(button("choose")).toBeTruthy());
+    fill("action", "上船");
   }
   await vi.waitFor(() => expect(button("rewind")).toBeNull());
   expect(field("result").value).toBe("船来了。");
+  // In the place of what was typed since, the action of before can be taken back.
+  field("action").focus();
+  field("action").dispatchEvent(new KeyboardEvent("keydown", { key: "z", ctrlKey: true, bubbles: true }));
+  expect(field("action").value).toBe("上船");
   document.querySelector("dialog")?.close();
 });
 

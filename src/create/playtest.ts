@@ -1,6 +1,7 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Draft, Flags, Save, Turn } from "../../contract/library";
 import { openDialog, showInDialog } from "../../kit/dialogs";
+import { writeInto } from "../../kit/field-steps";
 import { icon } from "../../kit/icons";
 import { element, html, type Markup, runActs } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -43,7 +44,7 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   const field = (name: string) => body.querySelector<HTMLTextAreaElement>(`[name=${name}]`)?.value.trim() ?? "";
   const write = (name: string, text: string) => {
     const place = body.querySelector<HTMLTextAreaElement>(`[name=${name}]`);
-    if (place) place.value = text;
+    if (place) writeInto(place, text);
   };
   box.addEventListener("close", () => test.call?.abort());
   const isKept = ({ id }: Turn) => draft.testSession?.turns.some(one => one.id === id);
