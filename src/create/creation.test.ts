@@ -11,7 +11,7 @@ import { writeField } from "./create";
 import { type CreationPage, creationActs } from "./creation-acts";
 import { meetNewBook, openEditor, recordStep, restoreCheckpoint, stepBack, touchDraft } from "./draft-editor";
 import { closedChoices, flagChanges } from "./playtest";
-import { locateError, movedSave } from "./publish-draft";
+import { locateError, movedSave, validateDraft } from "./publish-draft";
 import { applyProposal, proposal, toldOf } from "./site-config-assistant";
 import { changeSiteRow, updateSiteField } from "./site-config-form";
 import { applyRules, differences, readBatch, readLegacy, removeRule } from "./world-rules";
@@ -318,4 +318,14 @@ test("an author who opens a draft while a file is chosen stays in it", async () 
   await creationActs["site-import"]?.(page as unknown as CreationPage, "");
   expect(page.ctx.writes.insert.mock.calls).toMatchObject([[[], { book: { title: "来自文件" } }]]);
   expect(page.enter).not.toHaveBeenCalled();
+});
+
+test("a check tells of what stands there once it is done", async () => {
+  const draft = { ...starterDraft(), updatedAt: "" };
+  const editor = openEditor(draft);
+  const checking = validateDraft(editor);
+  draft.book.version = "";
+  touchDraft(editor);
+  await checking;
+  expect(editor.report?.errors).toHaveLength(1);
 });

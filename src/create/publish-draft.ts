@@ -20,7 +20,11 @@ export const versionsOf = ({ db }: Pick<PageContext, "db">, { id }: Book): Book[
 
 /** Checks the book as it would go out, pictures included, and keeps what was found. */
 export async function validateDraft(editor: DraftEditor): Promise<Book> {
-  const world = await portableWorld(editor.draft.book);
+  const { draft } = editor;
+  const { updatedAt } = draft;
+  const world = await portableWorld(draft.book);
+  // What is found there wouldn't hold for what has been written since.
+  if (draft.updatedAt !== updatedAt) return validateDraft(editor);
   editor.report = validateWorld(world);
   return world;
 }
@@ -28,8 +32,8 @@ export async function validateDraft(editor: DraftEditor): Promise<Book> {
 /** Puts the draft onto the shelf as a new version. False when the author didn't agree, or something has to be mended. */
 export async function publishDraft(ctx: PageContext, editor: DraftEditor): Promise<boolean> {
   const { draft } = editor;
-  const seen = draft.replicaStudio?.version ?? 1;
   const world = await validateDraft(editor);
+  const seen = draft.replicaStudio?.version ?? 1;
   if (editor.report?.errors.length) return false;
   // Asked about it, the author would read of a new version that never comes.
   if (draft.replicaStudio && studioDraftView(ctx, draft).app.status === "published") {
