@@ -52,7 +52,8 @@ test("a branching story is written from the starter, tried, undone and published
   await field("正文").fill("汽笛响过三声，船离了岸。");
   await press("撤销");
   await expect.poll(() => field("正文").inputValue()).toBe("汽笛响起，你登上最后一班船。");
-  await press("重做");
+  // A look at the other mode takes no step away.
+  for (const name of ["高级", "简易", "重做"]) await press(name);
   await expect.poll(() => field("正文").inputValue()).toBe("汽笛响过三声，船离了岸。");
   await saved();
   expect((await stored()).book.nodes[1]?.text).toBe("汽笛响过三声，船离了岸。");

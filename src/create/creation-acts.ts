@@ -150,7 +150,8 @@ function setMode(name: Draft["mode"]): Act {
     const { draft } = editor;
     draft.mode = name;
     if (name === "simple" && advancedTabs.includes(editor.tab as never)) editor.tab = "details";
-    changed({ isDrawn: true });
+    // It isn't in the book: a step back would change nothing, and those forth would be lost.
+    changed({ isDrawn: true, isStep: false });
   });
 }
 
