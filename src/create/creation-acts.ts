@@ -127,7 +127,7 @@ const head: Table = {
     // It may hold words that have gone from the draft since.
     const note = html`<p>现在的草稿会替换上一个恢复点。</p>`;
     if (draft.checkpoint && (await ask("保留恢复点", note, [cancel, ["replace", "替换", true]])) !== "replace") return;
-    draft.checkpoint = cloneTree(draft.book);
+    await ctx.writes.change(draft, { checkpoint: cloneTree(draft.book) });
     changed({ isDrawn: true, isStep: false });
     ctx.toast("已保留草稿恢复点。");
   }),
