@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Book, Draft, Library } from "../contract/library";
+import { picture } from "../stand-in/model-answers";
 import { newCard } from "../story/character-card";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { ordinaryDraft } from "../story/site-config-draft";
@@ -152,6 +153,23 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await input.send("Input.insertText", { text: "海" });
       const entries = async () => (await stored("entries"))?.siteConfig?.world_book;
       await expect.poll(entries).toMatchObject([{ content: "灯" }, { content: "涨落的海潮" }]);
+      await close(page);
+    },
+  ],
+  [
+    "a picture that was being chosen goes to its work, and its author stays in the one that was opened meanwhile",
+    async () => {
+      const page = await studio("letters");
+      await create(page, "entries");
+      const choosing = main.waitForEvent("filechooser");
+      await main.getByText("选择封面").click();
+      const chooser = await choosing;
+      await create(page, "letters");
+      await chooser.setFiles({ name: "雾.png", mimeType: "image/png", buffer: picture("雾") });
+      await until(async () => !!(await stored("entries"))?.cover);
+      await page.fill("#summary", "雾里来信");
+      await save(page);
+      await expect.poll(() => field("book.summary").inputValue()).toBe("雾里来信");
       await close(page);
     },
   ],

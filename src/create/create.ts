@@ -41,11 +41,9 @@ const views = new WeakMap<HTMLElement, View>();
 
 const GONE = "作品不存在或已删除。";
 
-/** What stands there already is brought up to date: somebody may be writing in it. */
-function isPresent(view: View, { root, db }: PageContext): boolean {
-  if (view.section.parentNode !== root) return false;
+/** Whether the draft is open there, at the place that is to be shown. */
+function isPresent({ ctx: { db }, editor }: View): boolean {
   const { authorEditor: place } = db.settings;
-  const { editor } = view;
   if (!editor) return !place;
   return (
     db.drafts.includes(editor.draft) &&
@@ -57,14 +55,24 @@ function isPresent(view: View, { root, db }: PageContext): boolean {
 
 /** Draws where the drafts lie, or the draft that was open there last. */
 export function create(ctx: PageContext): void {
-  const known = views.get(ctx.root);
-  if (known && isPresent(known, ctx)) {
+  const view = views.get(ctx.root) ?? begin(ctx);
+  if (isPresent(view)) {
     // Half a word would be lost. What is new is drawn when it is whole.
-    if (!known.isComposing) render(known);
+    if (!view.isComposing) render(view);
     return;
   }
-  if (known && isGone(known)) ctx.toast(GONE);
+  if (isGone(view)) ctx.toast(GONE);
   void closeHelp();
+  // It has gone with its field, which tells nobody of its end.
+  view.isComposing = false;
+  const { authorEditor: place } = ctx.db.settings;
+  const draft = ctx.db.drafts.find(({ id, book }) => id === place?.draftId && isOrdinary(book));
+  view.editor = draft && open(draft, place?.tab, place?.node);
+  render(view);
+}
+
+/** Puts the page into its root, for good: what an author began there may end when another draft is open. */
+function begin(ctx: PageContext): View {
   const view: View = {
     ctx,
     section: ctx.root,
@@ -107,13 +115,9 @@ export function create(ctx: PageContext): void {
     capture: true,
   });
   view.section.addEventListener("keydown", event => stepByKey(view.section, event));
-  view.section.addEventListener("change", event => void onChange(view, event.target as HTMLInputElement));
-  const onReturn = () => (view.section.isConnected ? showNewBook(view) : removeEventListener("focus", onReturn));
-  addEventListener("focus", onReturn);
-  const { authorEditor } = ctx.db.settings;
-  const draft = ctx.db.drafts.find(({ id, book }) => id === authorEditor?.draftId && isOrdinary(book));
-  if (draft) view.editor = open(draft, authorEditor?.tab, authorEditor?.node);
-  render(view);
+  view.section.addEventListener("change", event => onTick(view, event.target as HTMLInputElement));
+  addEventListener("focus", () => showNewBook(view));
+  return view;
 }
 
 /** Another window may have put its own book into the draft since this page was drawn. */
@@ -138,7 +142,6 @@ function render(view: View): void {
   const drawnBook = editor?.book;
   if (editor) meetNewBook(editor);
   const inHand = drawnBook && fieldInHand(drawnBook, editor.draft.book);
-  const status = section.querySelector(".st-state")?.textContent;
   const hadFocus = section.contains(document.activeElement);
   const goOn = rememberPlace();
   const area = section.closest("#stage");
@@ -153,9 +156,11 @@ function render(view: View): void {
     showNames(section, editor.draft.book);
     showSteps(section, editor);
     showSearch(section, editor);
+    // A field hears of its files also when its tab has gone from the page while they were being chosen.
+    for (const field of section.querySelectorAll<HTMLInputElement>("[data-file]"))
+      field.onchange = () => void takeFiles(view, editor.draft, field);
   }
   showNode(section);
-  if (editor && status) say(view, status);
   if (hadFocus && document.activeElement === document.body) section.focus({ preventScroll: true });
   goOn();
   const cards = section.querySelector<HTMLElement>(".la-cards");
@@ -384,44 +389,47 @@ function filterEntries(section: HTMLElement, { worldEntries = [] }: Book, text: 
   }
 }
 
-async function onChange(view: View, field: HTMLInputElement): Promise<void> {
-  const { ctx, editor } = view;
-  const { check, file } = field.dataset;
-  if (!editor) return;
-  const { draft } = editor;
-  if (check === "encounters" || check === "media") {
-    const node = nodeOf(draft.book, editor.nodeId);
-    if (!node) return;
-    const others = (node[check] ?? []).filter(id => id !== field.value);
-    node[check] = field.checked ? [...others, field.value] : others;
-    changed(view);
-  }
+/** What is met or shown in a node. */
+function onTick(view: View, { dataset: { check }, value, checked }: HTMLInputElement): void {
+  const { editor } = view;
+  if (!editor || (check !== "encounters" && check !== "media")) return;
+  const node = nodeOf(editor.draft.book, editor.nodeId);
+  if (!node) return;
+  const others = (node[check] ?? []).filter(id => id !== value);
+  node[check] = checked ? [...others, value] : others;
+  changed(view);
+}
+
+async function takeFiles(view: View, draft: Draft, field: HTMLInputElement): Promise<void> {
+  const { ctx } = view;
+  const { file: path = "" } = field.dataset;
   const files = [...(field.files ?? [])];
-  if (!file || files.length === 0) return;
+  if (files.length === 0) return;
   // The same one can be chosen again.
   field.value = "";
   try {
-    await (file === "asset" ? addAssets(draft, files) : choosePicture(draft, file, files));
-    // The author may have gone to another draft while a large file was read.
-    if (view.editor === editor) changed(view, { isDrawn: true });
+    if (!(await (path === "asset" ? addAssets(draft, files) : choosePicture(draft, path, files)))) return;
+    // The author may have gone to another draft while a file was chosen and read.
+    if (view.editor?.draft === draft) changed(view, { isDrawn: true });
     else await ctx.save(draft, "book");
   } catch (error) {
     showFailure(ctx, error);
   }
 }
 
-async function addAssets(draft: Draft, files: File[]): Promise<void> {
+async function addAssets(draft: Draft, files: File[]): Promise<boolean> {
   const assets = await Promise.all(files.map(readAsset));
   draft.book.assets = [...(draft.book.assets ?? []), ...assets];
+  return true;
 }
 
-async function choosePicture(draft: Draft, path: string, [file]: File[]): Promise<void> {
+async function choosePicture(draft: Draft, path: string, [file]: File[]): Promise<boolean> {
   const standing = () => {
     const [record, name] = targetOf(draft.book, path) ?? [];
     return textOf(record?.[name ?? ""]);
   };
   const asset = await lastChosen(`${draft.id}.${path}`, readAsset(file as File), standing);
-  if (asset) writeField(draft.book, path, { type: "text", checked: false, value: asset.data });
+  return !!asset && writeField(draft.book, path, { type: "text", checked: false, value: asset.data });
 }
 
 /** Shows a new or moved row, ready to be written in. */

@@ -118,7 +118,7 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
       <div class="la-mode" role="group" aria-label="编辑模式">${mode("simple", "简易")}${mode("advanced", "高级")}</div>
       <div class="ui-actions">${act("site-ai", "AI 帮填")}${act("preview", "节点调试", "", "small")}${act("site-play", "草稿试玩", "", tab === "publish" ? "small" : "small primary")}</div>
     </header>
-    <div class="st-bar" data-key="bar">
+    <div class="st-bar" data-key="${draft.id}">
       <nav class="la-tabs" aria-label="草稿章节">${shownTabs.map(
         ([key, label]) =>
           html`<button type="button" data-act="tab" data-id="${key}" ${key === tab && trusted('aria-current="page"')}>${label}</button>`,
