@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Draft } from "../contract/library";
+import { picture } from "../stand-in/model-answers";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallLibrary } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
@@ -219,6 +220,11 @@ test("advanced works have rules, lore and settings of the studio, and a mistake 
     await tab(name);
     await driven.screenshot(`create-${name}`);
   }
+  const file = (name: string, mimeType: string) => ({ name, mimeType, buffer: picture(name) });
+  const files = [file("说明.pdf", "application/pdf"), file("雾.png", "image/png")];
+  await page.locator("[data-file=asset]").setInputFiles(files);
+  await page.getByText("「说明.pdf」未能导入：").waitFor();
+  expect(await field("素材名称").inputValue()).toBe("雾.png");
   // The row behind a removed one stays folded.
   await tab("世界书设置");
   const rows = page.locator("[data-row^=world_book]");

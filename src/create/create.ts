@@ -408,7 +408,7 @@ async function takeFiles(view: View, draft: Draft, field: HTMLInputElement): Pro
   // The same one can be chosen again.
   field.value = "";
   try {
-    if (!(await (path === "asset" ? addAssets(draft, files) : choosePicture(draft, path, files)))) return;
+    if (!(await (path === "asset" ? addAssets(ctx, draft, files) : choosePicture(draft, path, files)))) return;
     // The author may have gone to another draft while a file was chosen and read.
     if (view.editor?.draft === draft) changed(view, { isDrawn: true });
     else await ctx.save(draft, "book");
@@ -417,10 +417,13 @@ async function takeFiles(view: View, draft: Draft, field: HTMLInputElement): Pro
   }
 }
 
-async function addAssets(draft: Draft, files: File[]): Promise<boolean> {
-  const assets = await Promise.all(files.map(readAsset));
+/** One that can't be read is named, and keeps out no other. False when none has come in. */
+async function addAssets(ctx: PageContext, draft: Draft, files: File[]): Promise<boolean> {
+  const refuse = ({ name }: File, error: unknown) => ctx.toast(`「${name}」未能导入：${failureText(error)}`, "error");
+  const read = await Promise.all(files.map(file => readAsset(file).catch(error => refuse(file, error))));
+  const assets = read.filter(asset => !!asset);
   draft.book.assets = [...(draft.book.assets ?? []), ...assets];
-  return true;
+  return assets.length > 0;
 }
 
 async function choosePicture(draft: Draft, path: string, [file]: File[]): Promise<boolean> {
