@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest";
-import { addBehind, stepByField, writeInto } from "./field-steps";
+import { addBehind, showText, stepByField, writeInto } from "./field-steps";
 
 stepByField();
 
@@ -63,6 +63,8 @@ test("what the page has put into a field is taken back only where it says so", (
   writeInto(field, "潮起。");
   addBehind(field, "船来了。");
   expect(press("z")).toBe("潮船来了。");
+  showText(field, "潮");
+  expect([press("z"), press("z")]).toEqual(["潮船来了。", "船来了。"]);
   field.value = "另一窗口的字";
   expect(press("z")).toBe("另一窗口的字");
   type("");

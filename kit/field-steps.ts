@@ -66,6 +66,14 @@ export function writeInto(field: TextField, text: string, caret = text.length): 
   tell(field);
 }
 
+/** Shows in a field what its page has made of the text, such as by its own step back. It can be taken back here too. */
+export function showText(field: TextField, text: string): void {
+  const steps = stepsOf(field);
+  field.value = text;
+  noteStep(steps, steps.text, field.value, 0, true);
+  steps.text = steps.shown = field.value;
+}
+
 /** Puts behind a text what its writer has no part in. Their own steps stay. */
 export function addBehind(field: TextField, text: string): void {
   const steps = stepsOf(field);

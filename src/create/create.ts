@@ -3,6 +3,7 @@ import type { Book, Draft } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { rememberPlace } from "../../kit/dialogs";
 import { failureText, showFailure } from "../../kit/failures";
+import { showText } from "../../kit/field-steps";
 import { lists } from "../../kit/form-fields";
 import { lastChosen } from "../../kit/last-chosen";
 import { nothing, stage } from "../../kit/markup";
@@ -140,7 +141,7 @@ function render(view: View): void {
   const { ctx, section, editor } = view;
   const { db } = ctx;
   const drawnBook = editor?.book;
-  if (editor) meetNewBook(editor);
+  const isOthers = !!editor && meetNewBook(editor);
   const inHand = drawnBook && fieldInHand(drawnBook, editor.draft.book);
   const hadFocus = section.contains(document.activeElement);
   const goOn = rememberPlace();
@@ -151,7 +152,7 @@ function render(view: View): void {
     if (editor?.openFolds?.has(fold.dataset.key ?? "")) fold.open = true;
     showRow(view, fold);
   }
-  showValues(section, inHand);
+  showValues(section, inHand, isOthers);
   if (editor) {
     showNames(section, editor.draft.book);
     showSteps(section, editor);
@@ -198,12 +199,15 @@ function fieldInHand(before: Book, now: Book): Element | undefined {
 }
 
 /** What was typed stays in a field when its markup changes; the book has the last word, except in the field in hand. */
-function showValues(section: HTMLElement, inHand?: Element): void {
+function showValues(section: HTMLElement, inHand?: Element, isOthers = false): void {
   for (const field of section.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
     ":is(input, textarea):is([data-path], [data-check])",
   )) {
     if (field.type === "checkbox") (field as HTMLInputElement).checked = (field as HTMLInputElement).defaultChecked;
-    else if (field !== inHand && field.value !== field.defaultValue) field.value = field.defaultValue;
+    else if (field === inHand || field.value === field.defaultValue) continue;
+    // What another window has written isn't for this author to take back.
+    else if (isOthers) field.value = field.defaultValue;
+    else showText(field, field.defaultValue);
   }
   for (const option of section.querySelectorAll<HTMLOptionElement>("[data-path] > option"))
     if (option.defaultSelected) option.selected = true;

@@ -81,7 +81,7 @@ export function stepBack(editor: DraftEditor, direction: "undo" | "redo"): boole
 }
 
 function replaceBook(editor: DraftEditor, book: Book): void {
-  followRows(editor.book.siteConfig, book.siteConfig);
+  followBook(editor.book, book);
   editor.draft.book = book;
   editor.book = book;
   editor.lastBook = editorSnapshot(book);
@@ -93,7 +93,7 @@ export function restoreCheckpoint(editor: DraftEditor): void {
   const { checkpoint } = editor.draft;
   if (!checkpoint) return;
   const book = cloneTree(checkpoint);
-  followRows(editor.book.siteConfig, book.siteConfig);
+  followBook(editor.book, book);
   editor.draft.book = editor.book = book;
   editor.nodeId = editor.book.opening ?? "";
   recordStep(editor);
@@ -103,7 +103,14 @@ export function restoreCheckpoint(editor: DraftEditor): void {
 export function meetNewBook(editor: DraftEditor): boolean {
   if (editor.draft.book === editor.book) return false;
   const { draft, tab, nodeId } = editor;
-  followRows(editor.book.siteConfig, draft.book.siteConfig);
+  followBook(editor.book, draft.book);
   Object.assign(editor, openEditor(draft, tab, nodeId));
   return true;
+}
+
+/** In a book that takes the place of another, the rows of its lists are known as the ones that they were there. */
+function followBook(before: Book, book: Book): void {
+  followRows(before.siteConfig, book.siteConfig);
+  const nodes = new Map(before.nodes.map(node => [node.id, node]));
+  for (const node of book.nodes) followRows({ ...nodes.get(node.id) }, { ...node });
 }

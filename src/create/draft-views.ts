@@ -5,6 +5,7 @@ import { tick } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
 import { html, type Markup, nothing, trusted } from "../../kit/markup";
 import { pictureAddress } from "../../kit/picture-address";
+import { rowKey } from "../../kit/row-keys";
 import { titleOf } from "../../kit/world-titles";
 import { avatar, bookArt, mediaUrl } from "../../kit/world-ui";
 import { isBundledImage, isBundledVideo } from "../../story/author-model";
@@ -271,7 +272,7 @@ function choices(book: Book, node: StoryNode, isAdvanced: boolean): Markup {
   const row = (choice: Choice, index: number) => {
     const path = (field: string) => `choice.${node.id}.${index}.${field}`;
     return html`
-      <div class="la-choice" data-key="choice-${index}">
+      <div class="la-choice" data-key="${rowKey(choice)}">
         <label class="ui-field"><span>选项文字</span><input class="st-sheet" data-path="${path("label")}" maxlength="500" value="${choice.label}" translate="no"></label>
         <label class="ui-field"><span>前往节点</span>${select(path("to"), choice.to, targets)}</label>
         <div class="ui-actions">
