@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { CreativeWork } from "../contract/works";
+import type { CreativeWork, WorkReview } from "../contract/works";
 import { openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;
@@ -149,8 +149,23 @@ test("a manuscript is looked through before it is stored, and an administrator p
   await office.page.goBack();
   await expect.poll(() => opinion.inputValue()).toBe("收下了。");
   await office.page.getByText("盐是最后一班船带来的。").waitFor();
-  await office.page.getByRole("button", { name: "审核通过" }).click();
+  await office.page.getByRole("button", { name: "审核通过" }).dblclick();
   await office.page.getByRole("button", { name: "初来的人" }).waitFor({ state: "detached" });
+  await office.page.locator(".lip-queue button:focus").waitFor();
+
+  // Another administrator decides on a work about which this one still writes.
+  const keeper = await site.signIn("admin@example.com");
+  const { items } = await keeper.get<{ items: WorkReview[] }>("/ip/reviews");
+  const taken = office.page.getByRole("button", { name: "借来的山" });
+  await taken.click();
+  await opinion.click();
+  await keeper.post(`/ip/reviews/${items.find(one => one.title === "借来的山")?.revision_id}`, { action: "approve" });
+  await office.page.evaluate(() => dispatchEvent(new Event("focus")));
+  await taken.waitFor({ state: "detached" });
+  await office.page.keyboard.type("山名写错了。");
+  expect(await opinion.inputValue()).toBe("山名写错了。");
+  await office.page.getByRole("button", { name: "退回修改" }).click();
+  await office.page.getByText("借来的山：这项内容已经处理过了。").waitFor();
   await visit(`/stories/${work?.id}`, null);
   await page.getByText("盐是最后一班船带来的。").waitFor();
 });

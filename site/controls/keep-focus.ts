@@ -33,8 +33,8 @@ export function keepFocus(): void {
       places.set(control.closest("dialog") ?? body, { control, findNear: rememberNear(control) });
   };
   addEventListener("focusin", note);
-  // A press beside all controls gives the focus up, and one on a control takes it.
-  addEventListener("pointerdown", () => places.delete(frontLayer()), true);
+  // A press beside all controls gives the focus up, and one on a control takes it. The second press of a double click is none.
+  addEventListener("mousedown", ({ detail }) => detail < 2 && places.delete(frontLayer()), true);
   addEventListener("click", note, true);
   const look = () => {
     const { activeElement, body } = document;

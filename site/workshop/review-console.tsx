@@ -6,9 +6,10 @@ import { useKept, useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
+import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
-import { siteApi } from "../requests/site-api";
+import { describeRequestError, siteApi } from "../requests/site-api";
 import { isInteractiveSource, workKindLabel, written } from "../works/creative-work";
 import { useMediaToken } from "../works/media-token";
 import { WorkContent } from "../works/work-content";
@@ -40,12 +41,13 @@ export function IpReviewConsole() {
 }
 
 function Reviews() {
-  const { t } = useLanguage();
+  const { lang, t } = useLanguage();
   const token = useMediaToken();
   const place = useKept("review place", createReviewPlace);
   const [tab, setTab] = useState(place.tab);
-  const [chosen, choose] = useState(place.chosen);
-  Object.assign(place, { tab, chosen });
+  // It stays open for whoever reads or writes there when somebody else has decided on it.
+  const [review, choose] = useState(place.review);
+  Object.assign(place, { tab, review });
   // By work: its author may hand in another edition while somebody writes about this one.
   const opinions = useWords("reviews", noNotes, wordsIn);
   const notes = usePart(opinions, state => state.notes);
@@ -54,7 +56,6 @@ function Reviews() {
     return items.filter(one => !isWorld(one) || isInteractiveSource(one.snapshot.app));
   }, tab);
   const items = queue.value ?? [];
-  const review = items.find(one => one.revision_id === chosen);
   const note = (review && notes.get(workOf(review))) ?? "";
   const write = (about: Review, text: string) =>
     change(opinions, { notes: new Map(opinions.state.notes).set(workOf(about), text) });
@@ -65,16 +66,16 @@ function Reviews() {
     } catch (error) {
       // Somebody else may have decided meanwhile.
       void queue.reload();
-      throw error;
+      // Another one may be open by now.
+      throw new Error(`${withColon(review.title, lang)}${describeRequestError(error)}`, { cause: error });
     }
-    // Another one may be open by now.
-    choose(chosen => (chosen === review.revision_id ? "" : chosen));
+    choose(open => (open === review ? undefined : open));
     write(review, "");
     await queue.reload();
   });
 
-  function open(revision: string): void {
-    choose(revision);
+  function open(review?: Review): void {
+    choose(review);
     // Why another one couldn't be decided on doesn't matter any more.
     decide.clear();
   }
@@ -94,7 +95,7 @@ function Reviews() {
             chosen={tab}
             onChoose={tab => {
               setTab(tab);
-              open("");
+              open();
             }}
           />
         </nav>
@@ -106,8 +107,8 @@ function Reviews() {
           <button
             key={one.revision_id}
             type="button"
-            aria-pressed={one === review}
-            onClick={() => open(one.revision_id)}
+            aria-pressed={one.revision_id === review?.revision_id}
+            onClick={() => open(one)}
           >
             <b {...written}>{one.title}</b>
             <small>
@@ -155,7 +156,7 @@ function Reviews() {
 }
 
 /** What was open when the page was left. */
-const createReviewPlace = () => ({ tab: "ip" as Tab, chosen: "" });
+const createReviewPlace = (): { tab: Tab; review?: Review } => ({ tab: "ip" });
 
 const noNotes = { notes: new Map<string, string>() as ReadonlyMap<string, string> };
 const wordsIn = (state: typeof noNotes) => ([...state.notes.values()].some(Boolean) ? state : undefined);
