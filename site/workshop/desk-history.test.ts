@@ -40,6 +40,20 @@ test("letters without a pause are one step, as long as they go into the same fie
   expect(steps(history)).toBe("七天。 七天 七天假 七天假");
 });
 
+test("letters that are taken back at once leave no step, unless the plan has gone with them", () => {
+  const typed: Step[] = [
+    [100, content => write(content, "七")],
+    [2000, content => write(content, "七天")],
+    [100, content => write(content, "七")],
+  ];
+  expect(steps(shown(typed))).toBe("七天。");
+  expect(steps(shown([...typed, [100, content => write(content, "七月")]]))).toBe("七天。 七");
+  const withoutPlan = (content: WorkContent) => ({ ...content, production: { positions: {} } });
+  const moved: WorkContent = { ...written, production: { ...written.production, positions: {} } };
+  const history = recordChange(beginHistory(moved), write(withoutPlan(moved), "七"), 1);
+  expect(recordChange(history, write(withoutPlan(moved), "七天。"), 2).undoStack).toEqual([moved]);
+});
+
 test("a word that takes long to compose is one step, and its letters never come back", () => {
   const startedAt = 5000;
   let history = recordChange(beginHistory(written), write(written, "七天。潮"), 1000);

@@ -47,6 +47,9 @@ export function recordChange(
   if (!place) return { ...history, content };
   const isSoon = now - history.changedAt < PAUSE_MS || history.changedAt >= composingSince;
   const goesOn = isSoon && !others.length && place === history.place;
+  // Nothing is left of the step, unless a plan has gone with it.
+  if (goesOn && differences(content, history.undoStack.at(-1)).next().done)
+    return { ...history, content, undoStack: history.undoStack.slice(0, -1), place: "" };
   return {
     content,
     undoStack: goesOn ? history.undoStack : withStep(history),
