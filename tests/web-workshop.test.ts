@@ -158,6 +158,7 @@ test("of two tabs on one novel, none takes the other's words away", async () => 
   agree(second.page);
   await second.visit(novel.path);
   await write(second.page, "，第二扇窗写的");
+  await second.page.getByLabel("章节目标").fill("写第二扇窗。");
   await write(page, "，第一扇窗写的");
   await save(page);
   await isSaved(page);
@@ -171,9 +172,9 @@ test("of two tabs on one novel, none takes the other's words away", async () => 
   await write(second.page, "。");
   await save(second.page);
   await isSaved(second.page);
-  await second.page.getByRole("button", { name: "项目与发布" }).click();
   await second.page.getByRole("button", { name: "查看本机草稿" }).click();
   await second.page.getByRole("dialog").getByText("雾，第二扇窗写的").waitFor();
+  await second.page.getByRole("dialog").getByText("写第二扇窗。").waitFor();
   await second.page.keyboard.press("Escape");
   await second.page.locator(".lip-info").getByRole("button", { name: "删除" }).click();
   await second.page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();

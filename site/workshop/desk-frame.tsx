@@ -75,7 +75,7 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
   const { dir } = useLanguage();
   const [chosenPanel, setPanel] = useState<DeskPanel>();
   // Models heed a wish wherever they are asked, so whoever comes back sees it first.
-  const panel = chosenPanel ?? (wish === noWish ? "edit" : "director");
+  const panel = chosenPanel ?? (page.beginsWithProject ? "project" : wish === noWish ? "edit" : "director");
   const [pan, setPan] = useState(restingCanvas.pan);
   const [hasPen, setPen] = useState(false);
   const [places] = useState<TextPlaces>(() => new Map());

@@ -51,4 +51,6 @@ export interface DeskProps {
   notices?: ReactNode;
   /** The page's own form for the work, which the desk shows as "项目与发布". */
   children?: ReactNode;
+  /** Something in this form waits for the author. */
+  beginsWithProject?: boolean;
 }

@@ -319,6 +319,7 @@ function OpenWork({ editor, work, capabilities, onBack }: OpenWorkParts) {
         onJobPreview={cycle.showResult}
         onCancelJob={cycle.cancelJob}
         notices={!quote && !result && <Notices editor={editor} />}
+        beginsWithProject={usePart(editor, state => state.setAside.length > 0)}
       >
         <ProjectPanel
           editor={editor}
