@@ -123,11 +123,16 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("删除指令");
     await page.fill("#preset_chats", "我是来报到的");
     await page.fill("#opening_statement", "你的桌子靠窗。");
-    home.models.reply(JSON.stringify({ reply: "写好了。", update: { pre_chat_form: fields } }));
+    home.models.reply(async () => {
+      await page.keyboard.press("Escape");
+      return JSON.stringify({ reply: "写好了。", update: { pre_chat_form: fields } });
+    });
     await button("🤖 AI 辅助").click();
     await page.getByRole("textbox", { name: "消息", exact: true }).fill("问姓名和原籍");
     await page.keyboard.press("Enter");
-    await page.frameLocator("[title=AI\\ 表单预览]").getByLabel("姓名").waitFor();
+    // Who has closed the talk meanwhile finds the form in front of it, and can leave that from one of its fields.
+    await button("🤖 AI 辅助").click();
+    await page.frameLocator("[title=AI\\ 表单预览]").getByLabel("姓名").click();
     await page.keyboard.press("Escape");
     // Whoever writes the next wish stays there, though the next form wants the focus.
     const greedy = "<input id=own><script>own.onfocus = () => own.dataset.had = 1; own.focus()</script>";

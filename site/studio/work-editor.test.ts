@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { WorkChange } from "../../contract/studio";
 import { sendFormAssistMessage } from "./form-assist";
 import { editorWith } from "./test-editor";
-import { isDirty, reopen, saveWork, setConfigField, setWish } from "./work-editor";
+import { isDirty, reopen, replaceWords, saveWork, setConfigField, setWish, takeBack } from "./work-editor";
 
 test("a save that is asked for during another one holds what was written since", async () => {
   vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
@@ -67,4 +67,23 @@ test("what was on its way when its author left a work is there for whoever has c
   answer();
   await talking;
   expect(editor.state.formTalk.messages.map(one => one.content)).toEqual(["问姓名", "好了"]);
+});
+
+test("a model's texts can go back after a look at the preview, but not out of a work in which they don't stand", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const editor = editorWith({ pre_text: "自己写的" });
+  let stored = editor.state.saved;
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
+    if (body) stored = { ...stored, config: { ...stored.config, ...JSON.parse(body).config } };
+    return Response.json({ code: 0, data: stored });
+  });
+  const replace = (pre_text: string) => replaceWords(editor, { app: {}, config: { pre_text } }, "已填入。");
+  replace("模型写的");
+  await saveWork(editor);
+  await reopen(editor);
+  await takeBack(editor);
+  expect(editor.state.config.pre_text).toBe("自己写的");
+  replace("没保存的");
+  await reopen(editor);
+  expect([editor.state.config.pre_text, editor.state.replaced]).toEqual(["模型写的", []]);
 });

@@ -239,7 +239,9 @@ export async function reopen(editor: WorkEditor): Promise<WorkEditor> {
   const kept = rememberDraft(editor);
   editor.draftKey = newDraftKey(editor.userId, editor.id);
   const assist = { ...editor.state.assist, field: null, notice: "", error: "" };
-  changeWork(editor, { ...saved, saved, assist, replaced: [], typed: {}, notice: "", error: "" });
+  // What was saved, as for the preview, can still go back.
+  const replaced = isDirty(editor.state) ? [] : editor.state.replaced;
+  changeWork(editor, { ...saved, saved, assist, replaced, typed: {}, notice: "", error: "" });
   await kept;
   return editor;
 }

@@ -24,6 +24,10 @@
     tell({ type: "lxy-form", data: collect() });
   });
 
+  addEventListener("keydown", event => {
+    if (event.key === "Escape" && !event.isComposing) tell({ type: "lxy-form-escape" });
+  });
+
   addEventListener("DOMContentLoaded", () => {
     const report = () => tell({ type: "lxy-form-height", height: document.documentElement.offsetHeight });
     new ResizeObserver(report).observe(document.documentElement);
