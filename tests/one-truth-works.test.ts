@@ -269,11 +269,18 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await main.getByText("草稿已保存").waitFor();
       const { app } = (await ask(page, "GET", "published")).data;
       expect([app.status, app.published_version]).toEqual(["draft", 1]);
+      await button(main, "高级").click();
+      await main.locator(".la-tabs").getByRole("button", { name: "世界与规则" }).click();
+      await button(main, "配置叙事").click();
       await ask(page, "DELETE", "published");
       expect((await library()).books.map(book => book.id)).not.toContain("published");
       // The page that showed it says so, and nothing is called saved.
       await main.getByText("作品不存在或已删除。").waitFor();
       await main.getByRole("heading", { name: "创作工坊" }).waitFor();
+      // Neither does a form that was open over it.
+      await button(main, "应用设置").click();
+      await main.locator(".dlg-alert", { hasText: "作品不存在或已删除。" }).waitFor();
+      await main.keyboard.press("Escape");
       await close(page);
     },
   ],

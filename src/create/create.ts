@@ -11,11 +11,12 @@ import type { PageContext } from "../../kit/page-context";
 import { stepOfKey } from "../../kit/save-key";
 import { redraw } from "../../kit/world-redraw";
 import { titleOf } from "../../kit/world-titles";
+import { countChange } from "../../service/replica-studio-drafts";
 import { noteRelease } from "../../service/replica-studio-publish";
 import { readAsset } from "../../story/author-model";
 import { publicSiteConfig } from "../../story/site-config-schema";
 import { siteConfig } from "../../story/site-story";
-import { openingOf } from "../../story/world-engine";
+import { openingOf, stamp } from "../../story/world-engine";
 import { bindings, nodeOf } from "./book-edits";
 import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
@@ -93,7 +94,7 @@ function begin(ctx: PageContext): View {
       render(view);
     },
     render: () => render(view),
-    changed: how => changed(view, how),
+    changed: (draft, how) => changed(view, draft, how),
     openRow: id => openRow(view, id),
   };
   views.set(ctx.root, view);
@@ -254,12 +255,18 @@ function setText(label: Element | null, text: string): void {
 }
 
 /** Counts a change as a step, and saves it when the author pauses. */
-function changed(view: View, { isDrawn = false, isStep = true } = {}): void {
-  const { editor, section } = view;
-  if (!editor) return;
-  if (isGone(view)) throw new Error(GONE);
+function changed(view: View, draft: Draft, { isDrawn = false, isStep = true } = {}): void {
+  const { ctx, editor, section } = view;
+  if (!ctx.db.drafts.includes(draft)) throw new Error(GONE);
+  noteRelease(ctx.db, draft);
+  if (editor?.draft !== draft) {
+    draft.updatedAt = stamp();
+    countChange(draft);
+    // The save queue tells the user of a failure.
+    ctx.save(draft).catch(() => {});
+    return;
+  }
   if (isStep) recordStep(editor);
-  noteRelease(view.ctx.db, editor.draft);
   // It goes from the page too.
   const hadReport = !!editor.report;
   touchDraft(editor);
@@ -332,7 +339,7 @@ function onInput(view: View, event: Event): void {
   // What a picture is used for, and how it is called, stands elsewhere too.
   const isElsewhere =
     bindings.includes(name as never) || path.startsWith("asset.") || !showHeading(section, book, path);
-  changed(view, { isDrawn: isNew || isElsewhere || name === "ending" });
+  changed(view, editor.draft, { isDrawn: isNew || isElsewhere || name === "ending" });
 }
 
 /** The heading of a row follows its name. False when it has to be drawn: without a name it has another form. */
@@ -401,7 +408,7 @@ function onTick(view: View, { dataset: { check }, value, checked }: HTMLInputEle
   if (!node) return;
   const others = (node[check] ?? []).filter(id => id !== value);
   node[check] = checked ? [...others, value] : others;
-  changed(view);
+  changed(view, editor.draft);
 }
 
 async function takeFiles(view: View, draft: Draft, field: HTMLInputElement): Promise<void> {
@@ -412,10 +419,8 @@ async function takeFiles(view: View, draft: Draft, field: HTMLInputElement): Pro
   // The same one can be chosen again.
   field.value = "";
   try {
-    if (!(await (path === "asset" ? addAssets(ctx, draft, files) : choosePicture(draft, path, files)))) return;
-    // The author may have gone to another draft while a file was chosen and read.
-    if (view.editor?.draft === draft) changed(view, { isDrawn: true });
-    else await ctx.save(draft, "book");
+    const isTaken = await (path === "asset" ? addAssets(ctx, draft, files) : choosePicture(draft, path, files));
+    if (isTaken) changed(view, draft, { isDrawn: true });
   } catch (error) {
     showFailure(ctx, error);
   }

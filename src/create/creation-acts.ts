@@ -47,8 +47,8 @@ export interface CreationPage {
   /** Goes back to where the drafts lie. */
   leave(): Promise<void>;
   render(): void;
-  /** Counts a change as a step, and saves it when the author pauses. */
-  changed(how?: { isDrawn?: boolean; isStep?: boolean }): void;
+  /** Counts a change as a step, and saves it when the author pauses. They may have gone on to another draft. */
+  changed(draft: Draft, how?: { isDrawn?: boolean; isStep?: boolean }): void;
   /** Shows a new or moved row of settings, ready to be written in. */
   openRow(id: string): void;
 }
@@ -65,7 +65,7 @@ const withEditor =
 const edit = (act: (book: Book, id: string, editor: DraftEditor) => unknown): Act =>
   withEditor((editor, id, page) => {
     const path = act(editor.draft.book, id, editor);
-    page.changed({ isDrawn: true });
+    page.changed(editor.draft, { isDrawn: true });
     if (typeof path === "string") writeIn(page.section, path);
   });
 
@@ -102,7 +102,7 @@ const drafts: Table = {
 async function begin(page: CreationPage, draft: Draft): Promise<void> {
   await page.ctx.writes.insert(page.ctx.db.drafts, draft);
   page.enter(draft);
-  page.changed();
+  page.changed(draft);
 }
 
 async function beginEmpty(page: CreationPage, mode: Draft["mode"]): Promise<void> {
@@ -128,16 +128,16 @@ const head: Table = {
     const note = html`<p>现在的草稿会替换上一个恢复点。</p>`;
     if (draft.checkpoint && (await ask("保留恢复点", note, [cancel, ["replace", "替换", true]])) !== "replace") return;
     await ctx.writes.change(draft, { checkpoint: cloneTree(draft.book) });
-    changed({ isDrawn: true, isStep: false });
+    changed(draft, { isDrawn: true, isStep: false });
     ctx.toast("已保留草稿恢复点。");
   }),
   restore: withEditor(async (editor, _id, { changed }) => {
     const note = html`<p>当前修改可通过撤销取回。</p>`;
     if ((await ask("恢复草稿", note, [cancel, ["restore", "恢复", true]])) !== "restore") return;
     restoreCheckpoint(editor);
-    changed({ isDrawn: true, isStep: false });
+    changed(editor.draft, { isDrawn: true, isStep: false });
   }),
-  "site-ai": withEditor(({ draft }, _id, page) => websiteAssistant(page.ctx, draft, redrawn(page))),
+  "site-ai": withEditor(({ draft }, _id, page) => websiteAssistant(page.ctx, draft, redrawn(page, draft))),
   preview: withEditor(({ draft }, _id, { ctx }) => preview(ctx, draft)),
   "site-play": withEditor(async ({ draft }, _id, { ctx }) => {
     await ctx.save(ctx.db.drafts);
@@ -151,20 +151,18 @@ function setMode(name: Draft["mode"]): Act {
     draft.mode = name;
     if (name === "simple" && advancedTabs.includes(editor.tab as never)) editor.tab = "details";
     // It isn't in the book: a step back would change nothing, and those forth would be lost.
-    changed({ isDrawn: true, isStep: false });
+    changed(draft, { isDrawn: true, isStep: false });
   });
 }
 
 function step(direction: "undo" | "redo"): Act {
   return withEditor((editor, _id, { changed }) => {
-    if (stepBack(editor, direction)) changed({ isDrawn: true, isStep: false });
+    if (stepBack(editor, direction)) changed(editor.draft, { isDrawn: true, isStep: false });
   });
 }
 
-/** For tools that finish while another draft may be open. */
-const redrawn = (page: CreationPage) => () => {
-  if (page.editor) page.changed({ isDrawn: true });
-};
+/** For tools that change the draft when they are done. */
+const redrawn = (page: CreationPage, draft: Draft) => () => page.changed(draft, { isDrawn: true });
 
 const details: Table = {
   "clear-cover": edit(book => {
@@ -202,7 +200,7 @@ const scene: Table = {
       if (!choice) throw new Error("这个选项已经移除。");
       return choice;
     };
-    editFlags(page.ctx, `${draft.id} ${nodeId} ${place}`, choiceNow, redrawn(page));
+    editFlags(page.ctx, `${draft.id} ${nodeId} ${place}`, choiceNow, redrawn(page, draft));
   }),
   ai: help("开场候选", "node", ({ nodes }, id) => {
     const record = nodes.find(one => one.id === id);
@@ -233,7 +231,7 @@ function removal(note: string, remove: (book: Book, id: string) => unknown): Act
     const { book } = editor.draft;
     if (remove(book, id) === false) return;
     if (!book.nodes.some(one => one.id === editor.nodeId)) editor.nodeId = book.opening ?? "";
-    changed({ isDrawn: true });
+    changed(editor.draft, { isDrawn: true });
   });
 }
 
@@ -270,8 +268,7 @@ function help(
         // Other words stand at the place of what was selected, and nobody sees that they still would be.
         if (field) return writeInto(field, text, 0);
         if (record) (record as Record<string, unknown>)[property] = text;
-        if (page.editor?.draft === draft) changed({ isDrawn: true });
-        else ctx.save(draft, "book").catch(() => {});
+        changed(draft, { isDrawn: true });
       },
     };
     return aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, kind, scope: section });
@@ -283,13 +280,13 @@ const siteConfig: Table = {
   "site-add": changeRow("add"),
   "site-up": changeRow("up"),
   "site-down": changeRow("down"),
-  "site-remove": withEditor(async ({ draft }, id, page) => {
+  "site-remove": withEditor(async ({ draft }, id, { changed }) => {
     const meant = findSiteRow(draft.book, id);
     if (!(await confirmRemoval("移除创作条目", "移除后可以撤销。", "移除"))) return;
     // The studio may have put another one in its place.
     if (!isSameTree(findSiteRow(draft.book, id), meant)) throw new Error("创作条目已在另一窗口改动，请重新选择。");
     changeSiteRow(draft.book, "remove", id);
-    redrawn(page)();
+    changed(draft, { isDrawn: true });
   }),
   "site-widget": withEditor(({ draft }, _id, { ctx }) => tryWidget(ctx, draft.book)),
 };
@@ -297,7 +294,7 @@ const siteConfig: Table = {
 function changeRow(action: "add" | "up" | "down"): Act {
   return withEditor(({ draft }, id, { changed, openRow }) => {
     const row = changeSiteRow(draft.book, action, id);
-    changed({ isDrawn: true });
+    changed(draft, { isDrawn: true });
     if (row) requestAnimationFrame(() => openRow(row));
   });
 }
@@ -311,7 +308,7 @@ const structure: Table = {
   ...Object.fromEntries(
     ruleTools.map(key => [
       key,
-      withEditor(({ draft }, id, page) => rulesAction(key, id, page.ctx, draft, redrawn(page))),
+      withEditor(({ draft }, id, page) => rulesAction(key, id, page.ctx, draft, redrawn(page, draft))),
     ]),
   ),
   "ai-entry": help("世界设定", "entry", ({ worldEntries }, id) => {
