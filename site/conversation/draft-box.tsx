@@ -28,8 +28,10 @@ function offerDraft(): void {
  */
 export function readOn({ place }: Play): void {
   const isOnScreen = document.body.classList.contains("l-keyboard");
-  if (isOnScreen ? place.isCharacter : matchMedia("(pointer: fine)").matches) focusDraft();
-  else if (isOnScreen) (document.activeElement as HTMLElement | null)?.blur();
+  const { activeElement: pressed } = document;
+  const hasKeys = matchMedia("(pointer: fine)").matches || pressed?.matches(":focus-visible");
+  if (isOnScreen ? place.isCharacter : hasKeys) focusDraft();
+  else if (isOnScreen) (pressed as HTMLElement | null)?.blur();
 }
 
 /** The sheet on which the player writes. It stays writable while a reply comes in. */
@@ -37,6 +39,7 @@ export function DraftBox({ play }: { play: Play }) {
   const draft = usePart(play, state => state.draft);
   const openId = usePart(play, state => state.openId);
   const work = usePart(play, state => state.work);
+  const isWriting = !!work && work !== "stopping";
   const isOpen = usePart(play, state => state.opening.state === "ready");
   const isOpening = usePart(play, state => state.opening.state === "loading");
   /** The last conversation was deleted, or the service knows it no more. What was typed goes into the next one. */
@@ -60,7 +63,7 @@ export function DraftBox({ play }: { play: Play }) {
       // A double click also presses the button that rests by then, which takes the focus from the draft.
       onPointerUp={giveFocusBack}
     >
-      {work && <div className="ui-tide" />}
+      {isWriting && <div className="ui-tide" />}
       <textarea
         id={FIELD}
         data-text-of={openId}
@@ -84,7 +87,7 @@ export function DraftBox({ play }: { play: Play }) {
         }}
       />
       <div className="ui-actions">
-        {work && (
+        {isWriting && (
           <Button
             onClick={() => {
               stopPlayReply(play);
@@ -100,7 +103,7 @@ export function DraftBox({ play }: { play: Play }) {
           </Button>
         ) : (
           <Button type="submit" className="primary" disabled={!!work || !isOpen || !draft.trim()}>
-            {work ? "生成中…" : "发送"}
+            {isWriting ? "生成中…" : "发送"}
           </Button>
         )}
       </div>

@@ -88,9 +88,9 @@ export const askToReplace = (answer: string): Promise<boolean> =>
 /** What others have written in the message meanwhile stands beside the editor, and may then be replaced. */
 export function goOnEditing(play: Play, editing: Editing): void {
   play.stopEditing = () => stopEditing(play);
-  const now = editableText(play, editing.id);
+  const now = editableText(play, editing.id) ?? editing.before;
   const isOthers = editing.isOthers || now !== editing.before;
-  change(play, { editing: { ...editing, before: now ?? "", isOthers, isSaving: false } });
+  change(play, { editing: { ...editing, before: now, isOthers, isSaving: false } });
   leaveDeleted(play);
 }
 

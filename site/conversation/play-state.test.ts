@@ -536,17 +536,20 @@ test("a failed edit keeps its words, and one that branches opens the branch", as
   expect(shown(play)).toContain("烧掉信");
 });
 
-test("what is being corrected goes on in the draft when its message is found deleted, whatever has looked", async () => {
+test.each([
+  ["门开了一半。", "点灯\n门开了一半。"],
+  ["灯停了。门开了。", "点灯"],
+])("of a reply that is found deleted, what its reader was writing goes on in the draft: %s", async (text, draft) => {
   const play = await visit();
   for (const words of ["敲门", "等一等"]) await say(play, words);
   const row = play.state.messages.findLast(({ answer }) => answer);
   if (!row) throw new Error("There is no reply.");
   await editMessage(play, row);
-  change(play, { editing: play.state.editing && { ...play.state.editing, text: "门开了一半。" } });
+  change(play, { editing: play.state.editing && { ...play.state.editing, text } });
   await siteApi.post("/messages/delete", { id: row.id, ...placeOf(play) });
   site.models.reply({ status: 500 });
   await sendTurn(play, "点灯");
-  expect(play.state).toMatchObject({ editing: null, draft: expect.stringContaining("门开了一半。") });
+  expect(play.state).toMatchObject({ editing: null, draft });
   site.models.reply("灯停了。门开了。");
 });
 
@@ -576,6 +579,39 @@ test("a reply that was written anew before its reader stopped that isn't called 
   answer();
   expect(play.state.messages.at(-1)?.answer).toBe("换了一个人来开门。");
   expect(play.state.refreshNote).toEqual({ id, state: "done", text: "已刷新这条回复。" });
+});
+
+test("a reply is written anew also when the connection breaks on the way", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  let finish = () => {};
+  site.models.reply(async function* () {
+    yield "换了一个人";
+    await new Promise<void>(done => (finish = done));
+    yield "来开门。";
+  });
+  const requests = site.record();
+  site.order("POST /apps/chat-messages", { breakAfter: 0, times: 1 });
+  const refreshed = refreshReply(play, play.state.messages.at(-1)?.id ?? "");
+  await vi.waitFor(() => expect(requests.some(({ path }) => path.startsWith("/operations/"))).toBe(true));
+  finish();
+  await refreshed;
+  expect(play.state.messages.at(-1)?.answer).toBe("换了一个人来开门。");
+  expect(play.state.refreshNote).toMatchObject({ state: "done" });
+});
+
+test("what is said at once behind a refresh that was stopped stays in sight", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  thinking("换");
+  const refreshed = refreshReply(play, play.state.messages.at(-1)?.id ?? "");
+  await until(play, ({ refreshNote }) => refreshNote?.state === "busy" && refreshNote.preview === "换");
+  const answer = site.hold("POST /apps/chat-stop");
+  stopPlayReply(play);
+  void say(play, "点灯");
+  answer();
+  await refreshed;
+  expect([...shown(play), play.state.draft]).toContain("点灯");
 });
 
 test("the model that wrote last goes on on a site; in the application the settings decide until a reader chooses", () => {

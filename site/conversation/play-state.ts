@@ -118,7 +118,8 @@ export interface PlayState {
 
   /** What stands in the input. */
   draft: string;
-  work: "turn" | "refresh" | null;
+  /** What has been stopped may be stored all the same, so nothing else begins until that is known. */
+  work: "turn" | "refresh" | "stopping" | null;
   /** The reply so far. */
   arriving: string;
   /** What there is of a reply that broke off. It isn't stored. */
@@ -344,12 +345,12 @@ export const joined = (...texts: string[]): string => texts.filter(Boolean).join
 /** Adds to the draft, on a line of its own. */
 export const addToDraft = (play: Play, text: string): void => setDraft(play, joined(play.state.draft, text));
 
-/** What was being corrected goes on in the draft when others have deleted its message. */
+/** What was written into a message goes on in the draft when others have deleted that. */
 export function leaveDeleted(play: Play): void {
   const { editing, messages } = play.state;
   if (!editing || messages.some(({ id }) => id === editing.id)) return;
   change(play, { editing: null });
-  addToDraft(play, editing.text);
+  if (editing.text !== editing.before) addToDraft(play, editing.text);
 }
 
 /** Who somebody is stands above what they have already begun to say. */
@@ -381,7 +382,9 @@ export function endIntro(play: Play): void {
 
 /** Whether or not the service hears of it, the page has stopped. */
 export function tellOfStop(task: PlayTask): void {
-  if (task.id) task.stopped = siteApi.post("/apps/chat-stop", { task_id: task.id }).catch(() => {});
+  const body = { task_id: task.id };
+  // The same words, sent again, have the same id, and are stopped anew.
+  if (task.id) task.stopped = apiRequest("/apps/chat-stop", { method: "POST", body }).catch(() => {});
 }
 
 /** Gives up the reply that is being written. What still arrives of it is dropped. */

@@ -83,14 +83,10 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
 
   const request = { ...seen, query, inputs, images: pending.images, request_id: requestId };
   // Before its first word a model may write line breaks, which are nothing to read when it stops there.
-  const { end, failure, isLost } = await requestReply(play, task, request, piece =>
+  const { end, failure } = await requestReply(play, task, request, piece =>
     change(play, { arriving: (play.state.arriving + piece).trimStart() }),
   );
   if (end && holds()) showTurn(play, pending, end);
-  // The service finishes a reply also when nobody listens any more.
-  if (isLost) await whileRunning(requestId, () => play.task === task);
-  // Until it has stopped, the turn may still be stored.
-  await task.stopped;
   const isStored = !!end || (holds() && (await wasStored(play, requestId)));
   play.sending.delete(openId);
   if (isStored) {
@@ -155,7 +151,7 @@ export async function refreshReply(
   pays: Pick<ChatTurnRequest, "refresh_mode"> = {},
 ): Promise<void> {
   if (!isIdle(play)) return;
-  const isSame = sameView(play);
+  const isOpen = () => play.task === task;
   const answerIn = (messages: MessageRow[]) => messages.find(row => row.id === id)?.answer;
   const before = answerIn(play.state.messages);
   const task = beginTask(play, "refresh");
@@ -175,10 +171,9 @@ export async function refreshReply(
     preview += piece;
     noteProgress();
   });
-  await task.stopped;
   // It may have been written before the service was told to stop, or have got lost on its way here.
-  const now = end ? before : answerIn(await reloadMessages(play, isSame).catch(() => []));
-  if (!isSame() || play.lastTask !== task) return;
+  const now = end ? before : answerIn(await reloadMessages(play, isOpen).catch(() => []));
+  if (!isOpen()) return;
   if (now && now !== before) note({ id, state: "done", text: refreshTexts.generated });
   else if (task.controller.signal.aborted) note({ id, state: "failed", text: "已停止刷新。" });
   else if (end?.message_id !== id || !end.answer || !("refresh_status" in end))
@@ -199,14 +194,13 @@ const refreshTexts: Record<RefreshStatus, string> = {
   authored_unchanged: "当前是作者写定的原文。要生成不同的叙述，请在设置中连接文本模型。",
 };
 
-/** Stops the reply that is being written. The action comes back. */
+/** Stops the reply that is being written. The action comes back once it is certain that it hasn't been stored. */
 export function stopPlayReply(play: Play): void {
   const { task } = play;
-  if (!task) return;
+  if (!task || task.controller.signal.aborted) return;
   tellOfStop(task);
   task.controller.abort();
-  change(play, { unfinished: play.state.arriving });
-  endWork(play, task);
+  change(play, { work: "stopping", unfinished: play.state.arriving, arriving: "" });
 }
 
 /** A conversation is open, and nothing is being written or sent to it. */
@@ -219,7 +213,7 @@ function beginTask(play: Play, work: "turn" | "refresh"): PlayTask {
   return play.task;
 }
 
-/** Another task may have begun since this one was stopped. */
+/** Whoever goes elsewhere has given it up, and may have begun another. */
 function endWork(play: Play, task: PlayTask): void {
   if (play.task !== task) return;
   play.task = null;
@@ -230,22 +224,20 @@ interface Reply {
   /** Only there when the service has stored the reply. */
   end?: TurnEnd | RefreshEnd;
   failure: string;
-  /** The connection broke, and the service may still be writing. */
-  isLost?: boolean;
 }
 
-/** What comes in after the task has been stopped is dropped. */
+/** Settles when the service no longer writes. What comes in after the task has been stopped is dropped. */
 async function requestReply(
   play: Play,
   task: PlayTask,
   request: Partial<ChatTurnRequest> & { request_id: string },
   onPiece: (piece: string) => void,
 ): Promise<Reply> {
+  const { signal } = task.controller;
   task.id = request.request_id;
   const reply: Reply = { failure: "" };
   const take = ({ event, data }: ChatEvent): void => {
-    if (play.task !== task) return;
-    if (event === "start") return;
+    if (signal.aborted || event === "start") return;
     if (event === "text") onPiece(data.delta);
     else if (event === "error") reply.failure = data.msg;
     else if (data.finish_reason === "error") reply.failure = data.err_msg || reply.failure || "生成失败，请重试";
@@ -253,11 +245,13 @@ async function requestReply(
   };
   try {
     const body = { ...turnFields(play), ...request };
-    await play.manner.stream("/apps/chat-messages", body, take, task.controller.signal);
+    await play.manner.stream("/apps/chat-messages", body, take, signal);
   } catch (error) {
-    if (!task.controller.signal.aborted) reply.failure = describeRequestError(error);
-    reply.isLost = error instanceof LostAnswer;
+    if (!signal.aborted) reply.failure = describeRequestError(error);
+    // It finishes a reply also when nobody listens any more.
+    if (error instanceof LostAnswer) await whileRunning(task.id, () => !signal.aborted);
   }
+  await task.stopped;
   return reply;
 }
 
