@@ -47,6 +47,14 @@ test("the keyboard covers no reply", async () => {
   expect(await hasKeyboard()).toBe(false);
   await showKeyboard(0);
   await tools.waitFor();
+
+  // Whoever has keys beside the screen goes on by them.
+  site.models.reply(() => new Promise(() => {}));
+  await draft.fill("我又喊了一声");
+  await draft.press("Enter");
+  await page.getByRole("button", { name: "停止" }).press("Enter");
+  expect(await hasKeyboard()).toBe(true);
+  site.models.reply();
 });
 
 test("a page that was pushed up for a dialog's field stays there", async () => {
