@@ -38,6 +38,16 @@ test("a week can be chosen by keys, of which only the last date is asked for", a
   const chosen = await week.inputValue();
   await page.keyboard.press("Enter");
   await expect.poll(asked).toEqual([chosen]);
+
+  // Whoever then presses the button beside it means that one alone.
+  const note = page.getByLabel("推荐语");
+  await expect.poll(() => note.isEnabled()).toBe(true);
+  await note.fill("还没想好");
+  await week.press("ArrowUp");
+  await page.getByRole("button", { name: "回到本周" }).click();
+  await page.getByRole("button", { name: "切换", exact: true }).click();
+  await page.getByText("（本周）").waitFor();
+  expect(await page.getByRole("alertdialog").count()).toBe(0);
 });
 
 test("nothing that is being written is lost to a reload, another card or another page", async () => {

@@ -88,9 +88,9 @@ export function WeeklyPicks() {
         <h2>🗓 每周推荐</h2>
         <small>　每周一挑选 6 部优秀作品，展示在探索首页</small>
         <div className="ad-tools">
-          <WeekField week={isReady ? week : wanted} open={openWeek} />
-          <TextButton onClick={() => void openWeek(record.currentWeek)}>回到本周</TextButton>
+          <WeekChoice week={isReady ? week : wanted} current={record.currentWeek} open={openWeek} />
           <input
+            data-text-of={week}
             value={note}
             placeholder="推荐语（可选，如：本周精选）"
             aria-label="推荐语"
@@ -158,31 +158,39 @@ export function WeeklyPicks() {
   );
 }
 
-interface FieldParts {
+interface ChoiceParts {
   week: string;
+  /** This one's. */
+  current: string;
   open(week: string): unknown;
 }
 
-/** Each key of a date that is typed makes another date, and only the last is meant. One from the calendar opens at once. */
-function WeekField({ week, open }: FieldParts) {
+/**
+ * Each key of a date that is typed makes another date, and only the last is meant: the one that stands there when the keeper
+ * leaves. One from the calendar opens at once.
+ */
+function WeekChoice({ week, current, open }: ChoiceParts) {
   const [typed, setTyped] = useState<string>();
-  function take(): void {
-    // A question takes the focus from the field, which would ask once more.
+  function go(chosen = typed === week ? "" : typed): void {
+    // A question takes the focus from here, which would ask once more.
     flushSync(() => setTyped(undefined));
-    if (typed && typed !== week) void open(typed);
+    if (chosen) void open(chosen);
   }
   return (
-    <input
-      type="date"
-      title="选择要编辑的周（周一日期）"
-      value={typed ?? week}
-      onKeyDown={({ key }) => (key === "Enter" ? take() : setTyped(typed ?? week))}
-      onChange={({ target }) => {
-        if (typed !== undefined) setTyped(target.value);
-        else if (target.value) void open(target.value);
-      }}
-      onBlur={take}
-    />
+    // Whoever presses the button beside the field doesn't mean what was typed.
+    <span role="group" onBlur={({ currentTarget, relatedTarget }) => currentTarget.contains(relatedTarget) || go()}>
+      <input
+        type="date"
+        title="选择要编辑的周（周一日期）"
+        value={typed ?? week}
+        onKeyDown={({ key }) => (key === "Enter" ? go() : setTyped(typed ?? week))}
+        onChange={({ target }) => {
+          if (typed !== undefined) setTyped(target.value);
+          else if (target.value) void open(target.value);
+        }}
+      />
+      <TextButton onClick={() => go(current)}>回到本周</TextButton>
+    </span>
   );
 }
 
