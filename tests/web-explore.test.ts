@@ -57,6 +57,20 @@ test("whoever comes back to the worlds stands where they left", async () => {
   await page.reload();
   await page.getByText("2 / 2").waitFor();
   await expect.poll(place).toBe(left);
+
+  // Somebody who has gone on meanwhile isn't called back.
+  const link = page.locator(".l-library .l-world-grid a").last();
+  await link.press("Enter");
+  await page.getByRole("link", { name: "进入这个世界" }).waitFor();
+  await page.goBack();
+  await expect.poll(() => link.evaluate(one => one === document.activeElement)).toBe(true);
+  const come = site.hold("GET /explore/search");
+  await page.reload();
+  await page.getByLabel("搜索故事或世界").click();
+  await page.keyboard.type("雾");
+  come();
+  await page.getByText("2 / 2").waitFor();
+  expect(await place()).toBe(0);
 });
 
 test("a genre that can't be looked up says so, and is found as soon as it can", async () => {

@@ -29,17 +29,28 @@ export function usePlace(place: Place, isComplete = true): void {
     return listen({ wheel: goOn, touchmove: goOn, pointerdown: goOn, keydown: goOn });
   }, [place, isComplete]);
   // As a layout effect it ends before the next page is there, whose height moves the window.
-  useLayoutEffect(
-    () => () => {
+  useLayoutEffect(() => {
+    const note = () => {
       // Whoever leaves before they stand there again means the same place the next time.
       if (!isAwaited.current) Object.assign(place, { top: scrollY, focus: nameOf(document.activeElement) });
+    };
+    const leave = listen({ scroll: note });
+    return () => {
+      leave();
+      note();
       isAwaited.current = true;
-    },
-    [place],
-  );
+    };
+  }, [place]);
 }
 
 const nameOf = (one: Element | null): string => one?.id || one?.getAttribute("href") || "";
 
-const find = (name: string): HTMLElement | null =>
-  document.getElementById(name) ?? document.querySelector(`main a[href="${CSS.escape(name)}"]`);
+/** Of several links to one place it is the one that the reader sees. */
+function find(name: string): HTMLElement | undefined {
+  const links = [...document.querySelectorAll<HTMLElement>(`main a[href="${CSS.escape(name)}"]`)];
+  const isSeen = (link: HTMLElement) => {
+    const { top, bottom } = link.getBoundingClientRect();
+    return bottom > 0 && top < innerHeight;
+  };
+  return document.getElementById(name) ?? links.find(isSeen) ?? links[0];
+}

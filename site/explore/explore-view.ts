@@ -1,4 +1,6 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
+import { useKept } from "../controls/reader";
+import { createPlace, usePlace } from "../controls/use-place";
 import { listen } from "../requests/listen";
 import { exploreGenres, exploreRankings, type Genre, isSignInRanking, type Ranking } from "./explore-choices";
 import { recallOwn, rememberOwn } from "./own-memory";
@@ -40,7 +42,7 @@ export function initialExploreView(reader = ""): ExploreView & { scroll: number 
 /** Before the page is left for the sign-in, which leads back to the top of the list. */
 export const keepForSignIn = (view: ExploreView): void => rememberOwn(KEY, "", { ...view, page: 1, scroll: 0 });
 
-interface Place {
+interface Visit {
   reader?: string;
   /** Where the reader left the page. */
   scroll: number;
@@ -48,46 +50,29 @@ interface Place {
   isComplete: boolean;
 }
 
-/**
- * Keeps the view and the place on the page, and brings the reader back there. That waits until everything has come, or
- * the page would grow under their eyes.
- */
-export function useExploreViewPersistence(view: ExploreView, { reader = "", scroll, isComplete }: Place): void {
-  const place = useRef(scroll);
-  const returning = useRef<ExploreView | null>(view);
-  const save = useEffectEvent(() => rememberOwn(KEY, reader, { ...view, scroll: place.current }));
+/** Keeps the view and the place on the page, and brings the reader back there. */
+export function useExploreViewPersistence(view: ExploreView, { reader = "", scroll, isComplete }: Visit): void {
+  const kept = useKept("explore place", createPlace);
+  // How far down it was is kept longer than what had the focus.
+  const [place] = useState(() => Object.assign(kept, { top: scroll }));
+  usePlace(place, isComplete);
+  const save = useEffectEvent(() => rememberOwn(KEY, reader, { ...view, scroll: place.top }));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is saved when it changes
   useEffect(() => save(), [view]);
 
-  // As a layout effect it ends before the next page is there, whose height moves the window.
-  useLayoutEffect(() => {
-    // The browser would move a page that isn't as long yet as it was.
-    history.scrollRestoration = "manual";
-    if (returning.current) scrollTo({ top: 0, behavior: "instant" });
+  useEffect(() => {
     let frame = 0;
-    const note = () => {
-      frame = 0;
-      if (returning.current) return;
-      place.current = scrollY;
-      save();
+    const saveSoon = () => {
+      frame ||= requestAnimationFrame(() => {
+        frame = 0;
+        save();
+      });
     };
-    const noteSoon = () => {
-      frame ||= requestAnimationFrame(note);
-    };
-    const leave = listen({ scroll: noteSoon });
+    const leave = listen({ scroll: saveSoon });
     return () => {
       leave();
       cancelAnimationFrame(frame);
-      history.scrollRestoration = "auto";
     };
   }, []);
-
-  useLayoutEffect(() => {
-    const isSame = returning.current === view;
-    if (!returning.current || (isSame && !isComplete)) return;
-    returning.current = null;
-    // Whoever has gone on meanwhile isn't called back.
-    if (isSame && scrollY === 0) scrollTo({ top: place.current, behavior: "instant" });
-  }, [view, isComplete]);
 }
