@@ -193,6 +193,7 @@ test("a world with the longest name and a link for its summary leaves everything
 });
 
 test("half a reply to one reader never stands under another's comment", async () => {
+  const { site } = web;
   const { page, visit } = await web.another(true);
   await visit("/app/mist-harbor", "reader@example.com");
   const answer = async (at: number) => {
@@ -201,5 +202,16 @@ test("half a reply to one reader never stands under another's comment", async ()
   };
   await (await answer(0)).fill("灯还亮着吗？");
   expect(await (await answer(1)).inputValue()).toBe("");
-  expect(await (await answer(0)).inputValue()).toBe("灯还亮着吗？");
+  const field = await answer(0);
+  expect(await field.inputValue()).toBe("灯还亮着吗？");
+
+  // The next one can be begun while it is sent.
+  const come = site.hold("POST /apps/comments");
+  await field.press("Tab");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => field.inputValue()).toBe("");
+  await field.fill("船呢？");
+  come();
+  await page.locator(".l-replied", { hasText: "灯还亮着吗？" }).waitFor();
+  expect(await field.inputValue()).toBe("船呢？");
 });

@@ -3,7 +3,7 @@ import { isSameTree } from "../../contract/clone-tree";
 import { listen } from "../requests/listen";
 import { useWords } from "./reader";
 import { change, usePart } from "./store";
-import { type Action, useAction } from "./use-action";
+import { type Action, type Told, useAction } from "./use-action";
 
 export interface Writing<Fields> {
   fields: Fields;
@@ -21,12 +21,14 @@ type Written<Fields> = Pick<Writing<Fields>, "fields" | "sent">;
 /**
  * What somebody writes and sends: a comment, a post, a message. It leaves the fields at once, so that one can write on, and
  * comes back before what has been written since when it couldn't be sent. Under a name of its own it waits for the reader
- * while they are elsewhere. Fields that aren't in `empty` stay as they are when the others are sent.
+ * while they are elsewhere. Fields that aren't in `empty` stay as they are when the others are sent. For what stands beside
+ * other actions see `useTold`.
  */
 export function useWriting<Fields extends Record<string, unknown>>(
   empty: Fields,
   send: (fields: Fields) => Promise<unknown>,
   keptAs?: string,
+  told?: Told,
 ): Writing<Fields> {
   const store = useWords<Written<Fields>>(keptAs, { fields: empty, sent: [] }, wordsBeside(empty));
   /** What this page sends. Another visit to it may still be sending, too. */
@@ -38,10 +40,10 @@ export function useWriting<Fields extends Record<string, unknown>>(
   };
   const others = (sent: Fields[]) => store.state.sent.filter(one => !sent.includes(one));
   const sending = useAction(async () => {
-    let told: unknown;
+    let notice: unknown;
     try {
       for (let [next] = way; next; [next] = way) {
-        told = await send(next);
+        notice = await send(next);
         way.shift();
         change(store, { sent: others([next]) });
       }
@@ -51,8 +53,8 @@ export function useWriting<Fields extends Record<string, unknown>>(
       change(store, { fields: withSent({ ...store.state, sent }, empty), sent: others(sent) });
       throw error;
     }
-    return told;
-  });
+    return notice;
+  }, told);
   return {
     fields: usePart(store, state => state.fields),
     write,
@@ -90,7 +92,10 @@ function joined<Fields extends Record<string, unknown>>(sent: Fields, since: Fie
     if (after === empty[name]) return [name, before];
     if (Array.isArray(before) && Array.isArray(after)) return [name, [...before, ...after]];
     // What was meant to bear no name still is, whatever has been chosen since.
-    return [name, typeof before === "string" && before ? `${before}\n${after}` : before === true || after];
+    return [
+      name,
+      name in empty && typeof before === "string" && before ? `${before}\n${after}` : before === true || after,
+    ];
   });
   return Object.fromEntries(members) as Fields;
 }

@@ -8,7 +8,7 @@ import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
 import { Button, Form, TextButton, TextLink } from "../controls/pieces";
 import { Time } from "../controls/time";
-import { useAction } from "../controls/use-action";
+import { type Told, useAction, useTold } from "../controls/use-action";
 import { useWriting } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
 
@@ -24,8 +24,8 @@ interface CommentsParts {
 
 /** What readers say of a world, and to each other. */
 export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }: CommentsParts) {
+  const told = useTold();
   const onSent = async () => {
-    remove.clear();
     await onChanged();
     speak("评论已发表");
   };
@@ -35,7 +35,7 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
     if (!(await ask("确认删除该评论？", "删除"))) return;
     await siteApi.post("/comments/delete", { id });
     await onChanged();
-  });
+  }, told);
   const removal = ({ id, can_delete }: CommentReply) =>
     can_delete && (
       <TextButton disabled={remove.isBusy} onClick={() => void remove.run(id)}>
@@ -46,7 +46,7 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
   return (
     <>
       {isSignedIn ? (
-        <CommentForm world={world} onSent={onSent} />
+        <CommentForm {...{ world, told, onSent }} />
       ) : (
         <p className="l-invitation">
           请 <Link to={signIn}>登录</Link> 后发表评论
@@ -75,12 +75,8 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
               </div>
               {target === comment.id && (
                 <ReplyForm
-                  world={world}
-                  comment={comment}
-                  onSent={async () => {
-                    setTarget(current => (current === comment.id ? null : current));
-                    await onSent();
-                  }}
+                  {...{ world, told, onSent, comment }}
+                  close={() => setTarget(current => (current === comment.id ? null : current))}
                 />
               )}
               {comment.replies.map(one => (
@@ -96,30 +92,38 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
   );
 }
 
-interface ReplyParts {
+interface FormParts {
   world: string;
-  comment: WorldComment;
+  told: Told;
   onSent(): Promise<unknown>;
 }
 
+interface ReplyParts extends FormParts {
+  comment: WorldComment;
+  close(): void;
+}
+
 /** Each comment has a reply of its own, or half a sentence for one person would stand under another's. */
-function ReplyForm({ world, comment, onSent }: ReplyParts) {
-  const form = useRef<HTMLFormElement>(null);
+function ReplyForm({ world, told, onSent, comment, close }: ReplyParts) {
+  const field = useRef<HTMLTextAreaElement>(null);
   const { fields, write, sending } = useWriting(
     { content: "" },
     async ({ content }) => {
       await siteApi.post("/apps/comments", { app_id: world, content, parent_id: comment.id });
-      // After the form comes the button that deletes an answer.
-      const { activeElement, body } = document;
-      if (activeElement === body || form.current?.contains(activeElement))
-        form.current?.parentElement?.querySelector<HTMLElement>("[aria-expanded]")?.focus();
+      // Whoever writes the next one already goes on.
+      if (!field.current?.value) {
+        leave(field.current?.form);
+        close();
+      }
       await onSent();
     },
     `reply ${comment.id}`,
+    told,
   );
   return (
-    <Form ref={form} className="l-reply" onSend={() => fields.content.trim() && sending.run()}>
+    <Form className="l-reply" onSend={() => fields.content.trim() && sending.run()}>
       <textarea
+        ref={field}
         // biome-ignore lint/a11y/noAutofocus: the reader has just asked for it
         autoFocus
         rows={1}
@@ -135,6 +139,13 @@ function ReplyForm({ world, comment, onSent }: ReplyParts) {
       {sending.failure && <Failure text={sending.failure} />}
     </Form>
   );
+}
+
+/** After the form comes the button that deletes an answer. */
+function leave(form?: HTMLFormElement | null): void {
+  const { activeElement, body } = document;
+  if (activeElement === body || form?.contains(activeElement))
+    form?.parentElement?.querySelector<HTMLElement>("[aria-expanded]")?.focus();
 }
 
 const nameOf = ({ is_anonymous, user_name }: CommentReply): string => (is_anonymous ? "匿名用户" : (user_name ?? ""));
@@ -157,7 +168,7 @@ const ratings = [2, 4, 6, 8, 10];
 /** Whoever wants to bear no name bears none in the next comment either. */
 type OwnComment = { content: string; rating: number; is_anonymous?: boolean };
 
-function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unknown> }) {
+function CommentForm({ world, told, onSent }: FormParts) {
   const { fields, write, sending } = useWriting<OwnComment>(
     { content: "", rating: 0 },
     async fields => {
@@ -165,6 +176,7 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
       await onSent();
     },
     `comment ${world}`,
+    told,
   );
   return (
     <Form className="ui-paper l-write-comment" onSend={() => fields.content.trim() && sending.run()}>
