@@ -173,9 +173,16 @@ test("a reader in another browser finds what the keeper has decided, and so does
   const work = card(page, "review").getByRole("listitem").first();
   const name = (await work.locator("b").textContent()) ?? "";
   // Its author hands in another edition while the first one is being read.
-  const close = page.getByRole("button", { name: "✕" });
-  await work.getByRole("button", { name: "查看" }).click();
-  await close.click();
+  const inspect = async () => {
+    const come = site.hold("GET /admin/review/app");
+    await work.getByRole("button", { name: "查看" }).click();
+    // It doesn't come over what somebody has gone on to meanwhile.
+    await page.getByRole("dialog").getByText("加载中…").waitFor();
+    come();
+    await page.getByRole("dialog").getByText("基本信息").waitFor();
+    await page.getByRole("button", { name: "✕" }).click();
+  };
+  await inspect();
   const [handedIn] = site.site.revisions.filter(one => one.world.book.title === name);
   Object.assign(handedIn ?? {}, { id: "second-edition" });
   await page.evaluate(() => dispatchEvent(new Event("focus")));
@@ -185,8 +192,7 @@ test("a reader in another browser finds what the keeper has decided, and so does
       return page.getByText("作品已有新版本，请重新查看后再操作。").count();
     })
     .toBe(1);
-  await work.getByRole("button", { name: "查看" }).click();
-  await close.click();
+  await inspect();
   await work.getByRole("button", { name: "驳回" }).click();
   await page.getByLabel("请输入驳回理由：").last().fill("再改一改");
   const other = await site.signIn(KEEPER);

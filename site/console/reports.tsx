@@ -1,5 +1,6 @@
 import { Fragment, type ReactNode, useState } from "react";
 import type { ReportAction, ReportEntry, ReportedArchive, ReportTab } from "../../contract/administration";
+import { ArrivingText } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
@@ -242,13 +243,13 @@ interface ArchiveParts {
 function ArchiveDialog({ report, pending, onClose }: ArchiveParts) {
   const admin = useAdmin();
   const error = usePart(admin, state => state.error);
-  const { value: view, failure } = useLoaded(
+  const loaded = useLoaded(
     () => siteApi.get<ReportedArchive>("/admin/reports/archive", { report_id: report.id }),
     report.id,
     { isReadOnce: true },
   );
-  if (!view && !failure) return null;
-  const title = view ? view.archive.title || shortId(view.archive.id) : report.archive_title;
+  const view = loaded.value;
+  const title = view?.archive.title || report.archive_title || shortId(report.target_id);
   // Whoever decides may have handled the first report of it meanwhile.
   const due = pending.find(one => one.target_id === view?.archive.id) ?? report;
   const decideWith = (decide: typeof passReportedArchive) => async () => {
@@ -271,28 +272,32 @@ function ArchiveDialog({ report, pending, onClose }: ArchiveParts) {
         )
       }
     >
-      <div className="dlg-body">
-        {(failure || error) && <Failure text={failure || error} />}
-        {view?.messages.length === 0 && <p className="empty">该存档暂无对话内容</p>}
-        {view?.messages.map(({ created_at, model, query, answer, points_cost }, place) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a turn is its place
-          <article key={place}>
-            <small>
-              👤 玩家 {dateTime(created_at)}
-              {model && ` · ${model}`}
-            </small>
-            {query && (
-              <p className="wr-hand" translate="no">
-                {query}
-              </p>
-            )}
-            <small>🤖 AI · {points_cost} 积分</small>
-            <p className="wr-prose" translate="no">
-              {answer}
-            </p>
-          </article>
-        ))}
-      </div>
+      <ArrivingText of={loaded}>
+        {({ messages }) => (
+          <>
+            {error && <Failure text={error} />}
+            {messages.length === 0 && <p className="empty">该存档暂无对话内容</p>}
+            {messages.map(({ created_at, model, query, answer, points_cost }, place) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a turn is its place
+              <article key={place}>
+                <small>
+                  👤 玩家 {dateTime(created_at)}
+                  {model && ` · ${model}`}
+                </small>
+                {query && (
+                  <p className="wr-hand" translate="no">
+                    {query}
+                  </p>
+                )}
+                <small>🤖 AI · {points_cost} 积分</small>
+                <p className="wr-prose" translate="no">
+                  {answer}
+                </p>
+              </article>
+            ))}
+          </>
+        )}
+      </ArrivingText>
       {view && (
         <footer>
           <Decision className="" act={decideWith(passReportedArchive)}>

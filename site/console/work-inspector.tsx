@@ -1,29 +1,29 @@
-import type { InspectedWork } from "../../contract/administration";
+import type { InspectedWork, ReviewEntry } from "../../contract/administration";
+import { ArrivingText } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
-import { Failure } from "../controls/outcome";
+import { useLoaded } from "../controls/use-loaded";
 import { Tag } from "./console-pieces";
 
 interface InspectorParts {
-  /** Absent until it has come. */
-  work?: InspectedWork;
-  failure: string;
+  entry: ReviewEntry;
+  inspect(): Promise<InspectedWork>;
   onClose(): void;
 }
 
 /** Everything that an author has written, to be read beside the queue. */
-export function WorkInspector({ work, failure, onClose }: InspectorParts) {
-  if (!work && !failure) return null;
+export function WorkInspector({ entry, inspect, onClose }: InspectorParts) {
+  const work = useLoaded(inspect, entry.id, { isReadOnce: true });
+  const { name, status } = work.value?.app ?? entry;
   return (
     <Dialog
-      title={`👁 ${work?.app.name || "作品"}`}
-      tools={work && <Tag tone={work.app.status === "pending" ? "due" : "ok"}>{work.app.status}</Tag>}
+      title={`👁 ${name || "作品"}`}
+      tools={<Tag tone={status === "pending" ? "due" : "ok"}>{status}</Tag>}
       className="ad-inspector"
       closeLabel="✕"
       onClose={onClose}
     >
-      <div className="dlg-body">
-        {failure && <Failure text={failure} />}
-        {work &&
+      <ArrivingText of={work}>
+        {work =>
           sections.map(({ title, rows }) => (
             <section key={title}>
               <h3>{title}</h3>
@@ -36,8 +36,9 @@ export function WorkInspector({ work, failure, onClose }: InspectorParts) {
                 ))}
               </dl>
             </section>
-          ))}
-      </div>
+          ))
+        }
+      </ArrivingText>
     </Dialog>
   );
 }

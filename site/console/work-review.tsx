@@ -3,7 +3,6 @@ import type { InspectedWork, ReviewEntry } from "../../contract/administration";
 import { TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
-import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { type AdminData, askPage, type Listed, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
 import { Decision, Deed, Pager, SearchField, Tag } from "./console-pieces";
@@ -23,7 +22,6 @@ export function WorkReview() {
   const { items, total } = card.value ?? { total: 0 };
   const inspected = useKept<Inspected>("console inspected", () => new Map());
   const [opened, setOpened] = useState<ReviewEntry>();
-  const work = useLoaded(() => inspectWork(inspected, opened as ReviewEntry), opened?.id ?? null, { isReadOnce: true });
   return (
     <section className="ad-card" id="review">
       <header>
@@ -51,9 +49,7 @@ export function WorkReview() {
                 作者：<bdi>{entry.author_name}</bdi> · <bdi>{entry.summary || "暂无简介"}</bdi>
               </small>
             </div>
-            <TextButton aria-busy={work.isLoading && opened?.id === entry.id} onClick={() => setOpened(entry)}>
-              👁 查看
-            </TextButton>
+            <TextButton onClick={() => setOpened(entry)}>👁 查看</TextButton>
             {entry.status === "pending" && (
               <>
                 <Decision act={() => approveWork(inspected, entry)}>通过</Decision>
@@ -68,7 +64,13 @@ export function WorkReview() {
       </ul>
       {items?.length === 0 && <p className="ad-line">暂无作品</p>}
       <Pager {...{ state, card }} size={PAGE_SIZE} unit=" 个作品" />
-      <WorkInspector work={work.value} failure={work.failure} onClose={() => setOpened(undefined)} />
+      {opened && (
+        <WorkInspector
+          entry={opened}
+          inspect={() => inspectWork(inspected, opened)}
+          onClose={() => setOpened(undefined)}
+        />
+      )}
     </section>
   );
 }

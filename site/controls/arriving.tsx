@@ -1,4 +1,4 @@
-import { type ReactNode, use } from "react";
+import { type ComponentProps, type ReactNode, use, useEffect, useRef } from "react";
 import { Failure } from "./outcome";
 import { TextButton } from "./pieces";
 import type { Loaded } from "./use-loaded";
@@ -23,6 +23,23 @@ export function Arriving<Value>({ of, empty, children }: ArrivingParts<Value>) {
       {isEmpty && <p className="empty">{empty}</p>}
       {value === undefined ? isLoading && <p className="loading">{loading}</p> : !isEmpty && children(value)}
     </>
+  );
+}
+
+type TextParts<Value> = Pick<ArrivingParts<Value>, "of" | "children"> & Pick<ComponentProps<"div">, "lang" | "dir">;
+
+/** What stands in a dialog that is open before it has come. */
+export function ArrivingText<Value>({ of, children, ...language }: TextParts<Value>) {
+  const body = useRef<HTMLDivElement>(null);
+  const isHere = of.value !== undefined;
+  useEffect(() => {
+    // The keys that scroll work where the focus is. Whoever has gone on to a button stays there.
+    if (isHere && document.activeElement?.matches("dialog")) body.current?.focus();
+  }, [isHere]);
+  return (
+    <div ref={body} className="dlg-body" tabIndex={-1} {...language}>
+      <Arriving of={of}>{children}</Arriving>
+    </div>
   );
 }
 
