@@ -124,6 +124,23 @@ test("messages that are read in the frame are read on the page behind it too", a
   await expect.poll(() => page.locator(".l-unread").count()).toBe(0);
 });
 
+test("the frame says of no list that it is empty before it has read it", async () => {
+  const { another, site } = web;
+  const { page, visit } = await another(true);
+  const lists = { 公告: "GET /system/announcements", 消息: "GET /user/notifications" };
+  const recover = Object.values(lists).map(line => site.order(line, { refuse: [503, "暂时无法读取。"] }));
+  await visit("/forum", "reader@example.com");
+  for (const [place, name] of Object.keys(lists).entries()) {
+    await page.getByRole("button", { name, exact: true }).click();
+    const dialog = page.getByRole("dialog", { name });
+    await dialog.getByText("暂时无法读取。").waitFor();
+    recover[place]?.();
+    await dialog.getByRole("button", { name: "重试" }).click();
+    await dialog.getByRole("article").first().waitFor();
+    await page.keyboard.press("Escape");
+  }
+});
+
 test("a dialog that can't be fetched says so, and leaves the page as it is", async () => {
   const { another } = web;
   const { page, visit } = await another(true);

@@ -18,7 +18,7 @@ export function useFrameNews(userId: string | null, isPictureless: boolean) {
   });
   const notices = useOwnNotices(userId, part);
   const medals = useOwnProfile({ isReadOnce: true }).value?.medals ?? [];
-  return { announcements: announcements.value ?? [], notices, medals: medals.filter(({ worn }) => worn) };
+  return { announcements, notices, medals: medals.filter(({ worn }) => worn) };
 }
 
 const WAIT_MS = 1200;

@@ -1,10 +1,12 @@
 import { type ReactNode, useState } from "react";
 import { Link, useLocation } from "react-router";
 import type { Announcement } from "../../contract/online";
+import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
 import { type Notices, readAllNotices } from "../controls/own-notices";
 import { Button, ButtonLink } from "../controls/pieces";
+import { Translated } from "../controls/translated";
 import { useAction } from "../controls/use-action";
 import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -17,18 +19,27 @@ interface DialogParts {
   onClose(): void;
 }
 
-export function AnnouncementsDialog({ announcements, onClose }: DialogParts & { announcements: Announcement[] }) {
+interface AnnouncementsParts extends DialogParts {
+  announcements: Loaded<Announcement[]>;
+}
+
+export function AnnouncementsDialog({ announcements, onClose }: AnnouncementsParts) {
   const { t } = useLanguage();
   const [isEnough, setEnough] = useState(false);
   return (
     <Dialog title={t("announce")} closeLabel="" onClose={onClose}>
       <div className="dlg-body l-notes">
-        {announcements.map(({ id, title, content, is_important }) => (
-          <Note key={id} title={is_important ? `📌 ${title}` : title}>
-            {content}
-          </Note>
-        ))}
-        {!announcements.length && <p className="empty">{t("frame.no_announcements")}</p>}
+        <Translated>
+          <Arriving of={announcements} empty={t("frame.no_announcements")}>
+            {items =>
+              items.map(({ id, title, content, is_important }) => (
+                <Note key={id} title={is_important ? `📌 ${title}` : title}>
+                  {content}
+                </Note>
+              ))
+            }
+          </Arriving>
+        </Translated>
       </div>
       <footer>
         <label>
@@ -39,7 +50,7 @@ export function AnnouncementsDialog({ announcements, onClose }: DialogParts & { 
         <Button
           className="primary"
           onClick={() => {
-            knowAnnouncements(announcements);
+            if (announcements.value) knowAnnouncements(announcements.value);
             if (isEnough) dismissForToday();
             onClose();
           }}
@@ -76,19 +87,25 @@ export function MessagesDialog({ notices, isSignedIn, onClose }: MessagesParts) 
       onClose={onClose}
     >
       <div className="dlg-body l-notes">
-        {!isSignedIn && (
+        {isSignedIn ? (
+          <Translated>
+            <Arriving of={{ ...notices, value: notices.value?.items }} empty={t("frame.no_messages")}>
+              {items =>
+                items.map(({ id, title, content, is_read }) => (
+                  <Note key={id} title={title} isNew={!is_read}>
+                    {content}
+                  </Note>
+                ))
+              }
+            </Arriving>
+          </Translated>
+        ) : (
           <p className="empty">
             <Link to={signInPath(pathOf(location))} onClick={onClose}>
               {t("ip.label.login_required")}
             </Link>
           </p>
         )}
-        {isSignedIn && !items.length && <p className="empty">{t("frame.no_messages")}</p>}
-        {items.map(({ id, title, content, is_read }) => (
-          <Note key={id} title={title} isNew={!is_read}>
-            {content}
-          </Note>
-        ))}
         <Outcome of={readAll} />
       </div>
       {isSignedIn && (

@@ -33,7 +33,7 @@ export function SiteLayout({ children }: { children: ReactNode }) {
   const [dialog, setDialog] = useState<FrameDialog | null>(null);
   const { announcements, notices, medals } = useFrameNews(user?.id ?? null, isPictureless);
   const isSigningIn = !!useMatch("/auth");
-  useAnnouncing(isSigningIn ? NONE : announcements, () => {
+  useAnnouncing((!isSigningIn && announcements.value) || NONE, () => {
     // Nobody has asked for them, so nobody is told when they can't be fetched.
     readNews().then(() => setDialog(open => open ?? "announcements"), console.warn);
   });
