@@ -141,6 +141,30 @@ test("the frame says of no list that it is empty before it has read it", async (
   }
 });
 
+test("what is written to the site's keepers is never said to have arrived when it hasn't", async () => {
+  const { another, site } = web;
+  const { page, visit } = await another(true);
+  await visit("/forum", "reader@example.com");
+  const open = () => page.getByRole("button", { name: "帮助与反馈" }).first().click();
+  const words = page.getByLabel("问题说明");
+  const send = page.getByRole("dialog").locator("[type=submit]");
+  await open();
+  await words.fill("灯塔的灯不亮。");
+  await send.click();
+  await page.getByRole("heading", { name: "反馈已收到" }).waitFor();
+
+  await words.fill("船也没有来。");
+  const refuse = site.hold("POST /feedback", [503, "现在太忙了。"]);
+  await send.click();
+  await page.keyboard.press("Escape");
+  await open();
+  await words.fill("码头空着。");
+  refuse();
+  await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
+  expect(await words.inputValue()).toBe("船也没有来。\n码头空着。");
+  expect(await page.getByRole("heading", { name: "反馈已收到" }).count()).toBe(0);
+});
+
 test("a dialog that can't be fetched says so, and leaves the page as it is", async () => {
   const { another } = web;
   const { page, visit } = await another(true);

@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import type { SiteContact, SiteLook } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
-import { OfReader, useWords } from "../controls/reader";
-import { change, usePart } from "../controls/store";
+import { OfReader, useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
 import { openSupport, SUPPORT_OPEN, type SupportRequest, type SupportTab, supportTabs } from "../controls/support";
 import { Translated } from "../controls/translated";
 import { useLoaded } from "../controls/use-loaded";
@@ -44,12 +44,9 @@ interface SupportParts extends MascotParts {
   onClose(): void;
 }
 
-const blank: SupportMemory = { category: "投诉", content: "", contact: "", page: 1 };
-const wordsIn = (memory: SupportMemory) => (memory.content ? memory : undefined);
-
 function Support({ ui: { mascot }, contact, isOpen, ...parts }: SupportParts) {
   const { t } = useLanguage();
-  const store = useWords("support", blank, wordsIn);
+  const store = useKept("support panel", (): Store<SupportMemory> => ({ state: { page: 1 }, listeners: new Set() }));
   const memory = usePart(store, state => state);
   const panel = useLoaded(() => import("./support-panel"), isOpen ? "panel" : null, { isReadOnce: true });
   if (!isOpen) return null;

@@ -7,8 +7,9 @@ import { PageTurner } from "../controls/page-turner";
 import { Button, Choices, Form, TextButton } from "../controls/pieces";
 import type { SupportTab } from "../controls/support";
 import { Time } from "../controls/time";
-import { useAction } from "../controls/use-action";
+import { useTold } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
+import { useWriting } from "../controls/use-writing";
 import { WordingContext } from "../controls/wording";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
@@ -18,11 +19,8 @@ import "./support-panel.css";
 /** Of a ticket that was just sent, perhaps only the number is known. */
 export type KnownTicket = Pick<Ticket, "id" | "status"> & Partial<Ticket>;
 
-/** What is there again when the panel is opened once more. */
+/** What is there again when the panel is opened once more, beside what is written. */
 export interface SupportMemory {
-  category: TicketCategory;
-  content: string;
-  contact: string;
   /** The ticket that was sent last. */
   receipt?: KnownTicket;
   /** The one that is being read. */
@@ -95,28 +93,38 @@ function SignedOut({ setTab, onClose }: PanelParts) {
 
 const SHORTEST = 4;
 
-function Feedback({ memory, onMemory, setTab }: PanelParts) {
+/** Whoever writes once more means the same kind. */
+type OwnTicket = { content: string; contact: string; category?: TicketCategory };
+
+function Feedback({ memory: { receipt }, onMemory, setTab }: PanelParts) {
   const { t } = useLanguage();
-  const { category, content, contact, receipt } = memory;
   const [wasShort, setShort] = useState(false);
-  const submitFeedback = useAction(async () => {
-    const body = { category, content: content.trim(), contact: contact.trim() };
-    const answer = await siteApi.post<{ feedback?: Ticket; id?: string }>("/feedback", body);
-    onMemory({ receipt: answer.feedback ?? { id: answer.id ?? "", status: "pending" }, content: "", contact: "" });
-    return t("support.sent");
-  });
-  const isShort = content.trim().length < SHORTEST;
-  const failure = wasShort && isShort ? t("support.required") : submitFeedback.failure;
+  // The panel may be closed before the answer comes.
+  const told = useTold("outcome of support");
+  const { fields, write, sending } = useWriting<OwnTicket>(
+    { content: "", contact: "" },
+    async ({ content, contact, category = "投诉" }) => {
+      onMemory({ receipt: undefined });
+      const body = { category, content: content.trim(), contact: contact.trim() };
+      const answer = await siteApi.post<{ feedback?: Ticket; id?: string }>("/feedback", body);
+      onMemory({ receipt: answer.feedback ?? { id: answer.id ?? "", status: "pending" } });
+      return t("support.sent");
+    },
+    "support",
+    told,
+  );
+  const isShort = fields.content.trim().length < SHORTEST;
+  const failure = wasShort && isShort ? t("support.required") : told.failure;
 
   function submit(): void {
     setShort(isShort);
-    if (!isShort) void submitFeedback.run();
+    if (!isShort) void sending.run();
   }
 
   return (
     <>
       <div className="ui-hidden" role="status">
-        {submitFeedback.notice}
+        {told.notice}
       </div>
       {receipt && (
         <section className="l-info">
@@ -136,7 +144,10 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
       <Form className="l-support-form" noValidate onSend={submit}>
         <label className="ui-field">
           {t("support.type")}
-          <select value={category} onChange={({ target }) => onMemory({ category: target.value as typeof category })}>
+          <select
+            value={fields.category}
+            onChange={({ target }) => write({ category: target.value as TicketCategory })}
+          >
             {ticketCategories.map(one => (
               <option key={one} value={one}>
                 {t(categoryLabels[one])}
@@ -152,9 +163,8 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
             required
             aria-invalid={!!failure}
             placeholder={t("support.content_hint")}
-            readOnly={submitFeedback.isBusy}
-            value={content}
-            onChange={({ target }) => onMemory({ content: target.value })}
+            value={fields.content}
+            onChange={({ target }) => write({ content: target.value })}
           />
         </label>
         <label className="ui-field">
@@ -163,9 +173,8 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
             maxLength={120}
             autoComplete="email"
             placeholder={t("support.contact_hint")}
-            readOnly={submitFeedback.isBusy}
-            value={contact}
-            onChange={({ target }) => onMemory({ contact: target.value })}
+            value={fields.contact}
+            onChange={({ target }) => write({ contact: target.value })}
           />
         </label>
         {failure && (
@@ -173,8 +182,8 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
             {failure}
           </p>
         )}
-        <Button type="submit" className="primary" disabled={submitFeedback.isBusy}>
-          {t(submitFeedback.isBusy ? "ip.label.loading" : "support.new")}
+        <Button type="submit" className="primary" disabled={sending.isBusy}>
+          {t(sending.isBusy ? "ip.label.loading" : "support.new")}
         </Button>
       </Form>
     </>
