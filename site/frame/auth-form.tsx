@@ -1,11 +1,10 @@
-import { use, useState } from "react";
+import { useState } from "react";
 import { onceKnown, speak } from "../../kit/speak";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { openLegalDocument } from "../controls/legal";
 import { Button, Choices, Form, TextButton, Tick } from "../controls/pieces";
 import { openSupport } from "../controls/support";
 import { useAction } from "../controls/use-action";
-import { WordingContext } from "../controls/wording";
 import { authText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import type { Session } from "../requests/session";
@@ -28,38 +27,35 @@ interface FormParts extends AuthParts {
 /** Signing in, or making an account. Drawn within `Translated`. */
 export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose, referral }: FormParts) {
   const { t } = useLanguage();
-  const { describe } = use(WordingContext);
   const text = useText();
   const [isNew, setNew] = useState(mode === "register");
   const [account, setAccount] = useState("");
   const [password, setPassword] = useState("");
   const [name, setName] = useState("");
   const [hasAgreed, setAgreed] = useState(false);
-  const [failure, setFailure] = useState("");
+  /** Sent without the consent that an account needs. */
+  const [isEarly, setEarly] = useState(false);
 
   const enter = useAction(async () => {
-    setFailure("");
-    try {
-      const user = isNew
-        ? await onRegister(account.trim(), password, name.trim(), referral || undefined, hasAgreed)
-        : await onLogin(account.trim(), password);
-      // The page begins anew for its reader, which would cut short what is read out.
-      onceKnown(() => speak(`${text("signin")} · ${user.name}`));
-    } catch (error) {
-      setFailure(describe(error));
-      return;
-    }
+    const user = isNew
+      ? await onRegister(account.trim(), password, name.trim(), referral || undefined, hasAgreed)
+      : await onLogin(account.trim(), password);
+    // The page begins anew for its reader, which would cut short what is read out.
+    onceKnown(() => speak(`${text("signin")} · ${user.name}`));
     onDone();
   });
+  const failure = isEarly && !hasAgreed ? text("ageerror") : enter.failure;
 
   function submit(): void {
-    if (isNew && !hasAgreed) setFailure(text("ageerror"));
-    else void enter.run();
+    enter.clear();
+    setEarly(isNew && !hasAgreed);
+    if (!isNew || hasAgreed) void enter.run();
   }
 
   function choose(isNew: boolean): void {
+    enter.clear();
+    setEarly(false);
     setNew(isNew);
-    setFailure("");
   }
 
   return (
@@ -109,13 +105,7 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
       </label>
       <PasswordField isNew={isNew} value={password} onChange={setPassword} />
       {isNew && (
-        <Tick
-          isOn={hasAgreed}
-          onChange={isOn => {
-            setAgreed(isOn);
-            setFailure("");
-          }}
-        >
+        <Tick isOn={hasAgreed} onChange={setAgreed}>
           {text("age")}
         </Tick>
       )}
