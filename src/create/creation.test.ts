@@ -41,6 +41,10 @@ test("a book that another window has put there isn't undone, and its versions ar
   touchDraft(editor);
   touchDraft(editor);
   expect(draft.replicaStudio?.version).toBe(5);
+  draft.book.version = "1.0.1";
+  meetNewBook(editor);
+  stepBack(editor, "undo");
+  expect(draft.book).toMatchObject({ title: "渡口的旧车票", version: "1.0.1" });
   draft.book = { ...draft.book, title: "工坊里的新稿" };
   expect([meetNewBook(editor), editor.tab, editor.nodeId, stepBack(editor, "undo")]).toEqual([
     true,

@@ -101,8 +101,11 @@ export function restoreCheckpoint(editor: DraftEditor): void {
 
 /** True when another window has put its own book into the draft: steps from before would take its work away. */
 export function meetNewBook(editor: DraftEditor): boolean {
-  if (editor.draft.book === editor.book) return false;
-  const { draft, tab, nodeId } = editor;
+  const { draft, tab, nodeId, lastBook, undo, redo } = editor;
+  const { version } = draft.book;
+  // Publishing has given the book a number, which no step takes back.
+  if (lastBook.version !== version) for (const book of [lastBook, ...undo, ...redo]) book.version = version;
+  if (draft.book === editor.book) return false;
   followBook(editor.book, draft.book);
   Object.assign(editor, openEditor(draft, tab, nodeId));
   return true;
