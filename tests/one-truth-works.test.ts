@@ -165,6 +165,9 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await main.getByText("选择封面").click();
       const chooser = await choosing;
       await create(page, "letters");
+      await field("book.author").fill("林");
+      await create(page, "letters");
+      expect(await button(main, "撤销").isEnabled()).toBe(true);
       await chooser.setFiles({ name: "雾.png", mimeType: "image/png", buffer: picture("雾") });
       await until(async () => !!(await stored("entries"))?.cover);
       await page.fill("#summary", "雾里来信");

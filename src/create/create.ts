@@ -67,9 +67,11 @@ export function create(ctx: PageContext): void {
   void closeHelp();
   // It has gone with its field, which tells nobody of its end.
   view.isComposing = false;
-  const { authorEditor: place } = ctx.db.settings;
-  const draft = ctx.db.drafts.find(({ id, book }) => id === place?.draftId && isOrdinary(book));
-  view.editor = draft && open(draft, place?.tab, place?.node);
+  const { draftId, tab, node } = ctx.db.settings.authorEditor ?? {};
+  const draft = ctx.db.drafts.find(({ id, book }) => id === draftId && isOrdinary(book));
+  // Whoever is led to another place in the draft that is open keeps their way back.
+  if (draft && view.editor?.draft === draft && isTabOf(draft, tab)) Object.assign(view.editor, { tab, nodeId: node });
+  else view.editor = draft && open(draft, tab, node);
   render(view);
 }
 
