@@ -132,7 +132,7 @@ function display(next: Profile): void {
     input.focus();
   }
   const taskBefore = localStorage.getItem(taskKey(next));
-  const wasTask = !profile && !next.startVoice && taskBefore;
+  const wasTask = !profile && taskBefore;
   const sent = lastSent(next);
   const isNew = sent?.id !== lastSent(profile)?.id;
   profile = next;
@@ -157,7 +157,7 @@ function display(next: Profile): void {
     clearDraft();
   }
   showControls();
-  if (startVoice && !call) void startCall();
+  if (startVoice) void startCall(converse);
 }
 
 const lastSent = (of?: Profile): Letter | undefined => of?.history?.findLast(({ role }) => role === "user");
@@ -241,12 +241,10 @@ async function ask(operation: string, value: string): Promise<void> {
   }
 }
 
-/** Listens, has the words written down, answers and speaks, until somebody ends it. */
-async function startCall(): Promise<void> {
+async function startCall(work: (stream: MediaStream, signal: AbortSignal) => Promise<void>): Promise<void> {
   if (isBusy || call || !profile) return;
-  const current = new AbortController();
-  const { signal } = current;
-  call = current;
+  call = new AbortController();
+  const { signal } = call;
   showControls();
   let stream: MediaStream | undefined;
   try {
@@ -255,34 +253,23 @@ async function startCall(): Promise<void> {
     if (!profile.canTranscribe) throw new Error("请在「设置」中绑定角色通话转录服务，再开启语音。");
     // It stays open for the whole call: without it the browser lets no sound begin by itself.
     stream = await openMicrophone();
-    await converse(stream, signal);
+    await work(stream, signal);
   } catch (error) {
-    say(signal.aborted ? "语音已结束。" : failureText(error), !signal.aborted);
+    const isEnded = call.signal.aborted;
+    say(isEnded ? "语音已结束。" : failureText(error), !isEnded);
   }
   for (const track of stream?.getTracks() ?? []) track.stop();
   call = undefined;
   showControls();
 }
 
+/** Listens, has the words written down, answers and speaks, until somebody ends it. */
 async function converse(stream: MediaStream, signal: AbortSignal): Promise<void> {
-  const listen = (isOn: boolean) => {
-    for (const track of stream.getTracks()) track.enabled = isOn;
-  };
   for (;;) {
+    const bytes = await hear(stream, signal);
     signal.throwIfAborted();
-    listen(true);
-    say("正在听，停顿后转录…");
-    const bytes = await recordUtterance(stream, signal);
-    signal.throwIfAborted();
-    listen(false);
-    say("正在转录…");
     const text = String(await companion.request("transcribe", bytes));
     signal.throwIfAborted();
-    if (isTask()) {
-      keepWords(text);
-      say("请核对转录内容，点击「派发任务」。");
-      return;
-    }
     say("正在回复…");
     const answer = String(
       await companion.request("chat", text).catch(error => {
@@ -295,6 +282,28 @@ async function converse(stream: MediaStream, signal: AbortSignal): Promise<void>
     say("正在朗读…");
     await speak(withoutEmphasis(answer), signal);
   }
+}
+
+/** Writes a task down. Whoever ends it by the button has said it, and may end the transcription as well. */
+async function dictate(stream: MediaStream, signal: AbortSignal): Promise<void> {
+  const bytes = await hear(stream, signal);
+  call = new AbortController();
+  keepWords(String(await companion.request("transcribe", bytes)));
+  say("请核对转录内容，点击「派发任务」。");
+}
+
+/** Gives what is said until the next pause. Only so long is the microphone on. */
+async function hear(stream: MediaStream, signal: AbortSignal): Promise<Uint8Array> {
+  const listen = (isOn: boolean) => {
+    for (const track of stream.getTracks()) track.enabled = isOn;
+  };
+  signal.throwIfAborted();
+  listen(true);
+  say("正在听，停顿后转录…");
+  const bytes = await recordUtterance(stream, signal);
+  listen(false);
+  say("正在转录…");
+  return bytes;
 }
 
 /** What was said and not answered can be sent by hand. */
@@ -341,7 +350,7 @@ async function speak(text: string, signal: AbortSignal): Promise<void> {
 }
 
 send.addEventListener("click", () => void submit());
-voice.addEventListener("click", () => (call ? endCall() : void startCall()));
+voice.addEventListener("click", () => (call ? endCall() : void startCall(isTask() ? dictate : converse)));
 settings.addEventListener("click", () => void ask("settings", ""));
 purpose.addEventListener("change", () => {
   // It was said of the other purpose.

@@ -211,16 +211,19 @@ test("the microphone closes for whoever turns from the chat to something else", 
   await page.getByRole("button", { name: "语音输入" }).waitFor();
 });
 
+/** Whoever listens in a page hears this. */
+function hum(): void {
+  navigator.mediaDevices.getUserMedia = async () => {
+    const context = new AudioContext();
+    const [voice, stream] = [new OscillatorNode(context), new MediaStreamAudioDestinationNode(context)];
+    voice.connect(stream);
+    voice.start();
+    return stream.stream;
+  };
+}
+
 test("what was dictated is written also when its speaker ends it by the button, or turns to another page", async () => {
-  await page.evaluate(() => {
-    navigator.mediaDevices.getUserMedia = async () => {
-      const context = new AudioContext();
-      const [voice, stream] = [new OscillatorNode(context), new MediaStreamAudioDestinationNode(context)];
-      voice.connect(stream);
-      voice.start();
-      return stream.stream;
-    };
-  });
+  await page.evaluate(hum);
   const draft = page.locator("[name=draft]");
   const ends = [() => press("结束语音"), () => page.locator("[data-page=worlds]").click()];
   for (const end of ends) {
@@ -332,6 +335,14 @@ test("the small window shows who is here, answers, follows the settings, and goe
   panel = await driven.otherPage("陪伴聊天");
   await panel.getByRole("button", { name: "派发任务" }).waitFor();
   expect(await panel.getByRole("textbox").inputValue()).toBe("列一张清单");
+  // What is dictated into it is written also when its speaker ends it by the button.
+  await panel.evaluate(hum);
+  await panel.getByRole("button", { name: "语音" }).click();
+  await panel.getByText("正在听").waitFor();
+  await panel.waitForTimeout(500);
+  await panel.getByRole("button", { name: "结束语音" }).click();
+  await panel.getByText("请核对转录内容").waitFor();
+  expect(await panel.getByRole("textbox").inputValue()).toBe("列一张清单\n我想沿着河边再走一段。");
   await panel.getByLabel("消息用途").selectOption("chat");
   await press("管理");
   await press("昵称、头像和置顶");
