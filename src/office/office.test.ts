@@ -832,8 +832,10 @@ test("a companion's task is shown to nobody else", async () => {
   await click("[data-act=tasks-next]");
   const id = store.tasks[0]?.id ?? "";
   expect(() => ctx.companionOffice?.viewCompanionTask("other", id)).toThrow("找不到这位助手派发的任务。");
+  document.body.id = "stage";
+  document.body.scrollTop = 300;
   void ctx.companionOffice?.viewCompanionTask("wen", id);
-  expect([store.workspaceId, find(".of-title").textContent]).toEqual(["w", "写周报"]);
+  expect([store.workspaceId, find(".of-title").textContent, document.body.scrollTop]).toEqual(["w", "写周报", 0]);
   expect(fixture.notices).toEqual([]);
   await click("[data-act=copy]");
   void ctx.companionOffice?.viewCompanionTask("wen", id);

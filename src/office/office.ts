@@ -73,12 +73,17 @@ export function createOffice(): OfficeArea {
       mounted.lookForFolder();
     },
     connectOffice(ctx) {
-      ctx.companionOffice = companionOffice(ctx, ui, runs, draw);
+      ctx.companionOffice = companionOffice(ctx, ui, runs, () => mounted);
     },
   };
 }
 
-function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw: () => void): CompanionOffice {
+function companionOffice(
+  ctx: PageContext,
+  ui: ViewState,
+  runs: OfficeRuns,
+  page: () => Mounted | undefined,
+): CompanionOffice {
   const findBond = (bondId: string): Bond => {
     const bond = ctx.db.bonds.find(({ id, archived }) => id === bondId && !archived);
     if (!bond) throw new Error("请先恢复该角色。");
@@ -95,12 +100,13 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
       const store = officeStore(ctx.db);
       const task = store.tasks.find(({ id, companionBondId }) => id === taskId && companionBondId === bondId);
       if (!task) throw new Error("找不到这位助手派发的任务。");
-      if (store.workspaceId !== task.workspaceId) ui.tasks.page = ui.files.page = ui.top = 0;
+      const isElsewhere = store.workspaceId !== task.workspaceId;
       store.workspaceId = task.workspaceId;
       // The save queue tells the user of a failure.
       ctx.save(store, "workspaceId").catch(() => {});
-      Object.assign(ui, { page: "work", taskId, taskTab: "result" });
       ctx.go("office");
+      page()?.show({ page: "work", taskId, taskTab: "result" });
+      if (isElsewhere) ui.tasks.page = ui.files.page = ui.top = 0;
       // It stays: somebody may be writing in it.
       if (topmostDialog()) ctx.toast("任务已在这个对话框后面打开，关闭对话框就能看到。");
     },
@@ -108,7 +114,11 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
       findBond(bondId);
       ctx.go("office");
       const store = officeStore(ctx.db);
-      configureAppointment(officeContext(ctx, store, draw), bondId, usualWorkspace(store, bondId));
+      configureAppointment(
+        officeContext(ctx, store, () => page()?.draw()),
+        bondId,
+        usualWorkspace(store, bondId),
+      );
     },
   };
 }
@@ -120,7 +130,7 @@ interface MountParts {
   scriptTests: ScriptTests;
 }
 
-interface Mounted {
+interface Mounted extends Pick<OfficePage, "show"> {
   section: HTMLElement;
   draw(): void;
   lookForFolder(): void;
@@ -200,7 +210,7 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
   }
 
   draw();
-  return { section, draw, lookForFolder: () => void lookForFolder(page) };
+  return { section, draw, show: page.show, lookForFolder: () => void lookForFolder(page) };
 }
 
 /** Nothing new begins while the office stops. */
