@@ -18,15 +18,13 @@ export function StudioEditorPage() {
 
 function Editor({ id }: { id: string }) {
   const userId = useSession().user?.id ?? "guest";
-  /** The work that was opened last. */
-  const last = useKept<{ id?: string; editor?: WorkEditor }>("studio-editor", () => ({}));
+  /** Each work that was opened, by its own id and that of its book. */
+  const editors = useKept("studio-editors", () => new Map<string, WorkEditor>());
   const editor = useLoaded(
     async () => {
-      const { editor: before } = last;
-      // It can also be opened by the id of its book.
-      const isBefore = before && [before.id, last.id].includes(id);
-      const editor = isBefore ? await reopen(before) : await openEditor(userId, id);
-      Object.assign(last, { id, editor });
+      const before = editors.get(id);
+      const editor = before ? await reopen(before) : await openEditor(userId, id);
+      editors.set(id, editor).set(editor.id, editor);
       void onceOthersLeave(userId, editor.id, () => offerLeft(editor));
       await offerLeft(editor);
       return editor;
