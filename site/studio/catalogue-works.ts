@@ -44,7 +44,7 @@ export const scopes = {
 
 export const PAGE_SIZE = 24;
 
-export const nothingPasted = { isOpen: false, text: "" };
+const nothingPasted = { isOpen: false, text: "" };
 
 export const createCatalogue = (): Catalogue => ({
   listeners: new Set(),
@@ -129,5 +129,13 @@ export async function importStudioConfig(text: string): Promise<string> {
     await siteApi.del(`/my/apps/${id}`, {}).catch(() => {});
     throw error;
   }
+  return id;
+}
+
+/** The same for what its author has given on the page. What else has been pasted there waits. */
+export async function takeConfig(catalogue: Catalogue, text: string): Promise<string> {
+  const id = await importStudioConfig(text);
+  const { pasted } = catalogue.state;
+  if (!pasted.text || pasted.text === text) change(catalogue, { pasted: nothingPasted });
   return id;
 }

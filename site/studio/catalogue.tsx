@@ -17,7 +17,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import { NovelWorkshopEntry } from "../works/work-pieces";
 import { WorldIcon } from "../worlds/world-icon";
 import { CatalogueLibrary } from "./catalogue-library";
-import { type Catalogue, createStudioWork, importStudioConfig, nothingPasted, refreshWorks } from "./catalogue-works";
+import { type Catalogue, createStudioWork, refreshWorks, takeConfig } from "./catalogue-works";
 import { Sheet } from "./fields";
 import { useHomeWords } from "./home-words";
 import { dropAllDrafts, readLeftDrafts } from "./kept-drafts";
@@ -47,12 +47,6 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
     });
     if (page.current) await navigate(`/studio/${id}`);
   }, told);
-
-  async function importConfig(read: () => Promise<string> | string): Promise<string> {
-    const id = await importStudioConfig(await read());
-    change(catalogue, { pasted: nothingPasted });
-    return id;
-  }
 
   const deleteStudioWork = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
     const loss = here(`该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`);
@@ -119,7 +113,7 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
       <ConfigImport
         catalogue={catalogue}
         isBusy={beginning.isBusy}
-        onImport={read => void beginning.run(() => importConfig(read), "导入失败：")}
+        onImport={read => void beginning.run(async () => takeConfig(catalogue, await read()), "导入失败：")}
       />
       <CatalogueLibrary
         catalogue={catalogue}
