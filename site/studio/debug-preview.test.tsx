@@ -20,18 +20,22 @@ test("a trial asks the model that is shown, also when the chosen one has been ta
   change(editor, { models: [pen] as typeof editor.state.models });
   setWish(editor, "trial", "数一数窗户");
   const screen = createScreen();
-  await screen.draw(
-    <EditorContext value={editor}>
-      <DebugPreview />
-    </EditorContext>,
-  );
-  const select = document.querySelector("select") as HTMLSelectElement;
+  const open = () =>
+    screen.draw(
+      <EditorContext key={crypto.randomUUID()} value={editor}>
+        <DebugPreview />
+      </EditorContext>,
+    );
+  const select = () => document.querySelector("select") as HTMLSelectElement;
+  await open();
   await screen.after(() => {
-    select.value = "pen";
-    select.dispatchEvent(new Event("change", { bubbles: true }));
+    select().value = "pen";
+    select().dispatchEvent(new Event("change", { bubbles: true }));
   });
+  // Its author has looked at the draft as readers see it.
+  await open();
   await screen.press("调试");
   await screen.after(() => change(editor, { models: [] }));
   await screen.press("调试");
-  expect([asked, select.value]).toEqual([["pen", undefined], ""]);
+  expect([asked, select().value]).toEqual([["pen", undefined], ""]);
 });

@@ -38,10 +38,10 @@ export function DebugPreview() {
   const editor = useEditor();
   const { application } = useHost();
   const message = useWork(({ wishes }) => wishes.trial ?? "");
-  const [chosen, setModel] = useState("");
+  const chosen = useWork(({ preview }) => preview);
   // It may have been taken away since.
-  const model = useWork(({ models }) => (models.some(one => one.model === chosen) ? chosen : ""));
-  const [values, setValues] = useState(debugParamDefaults);
+  const model = useWork(({ models }) => (models.some(one => one.model === chosen.model) ? chosen.model : ""));
+  const values = { ...debugParamDefaults, ...chosen.params };
   const [output, setOutput] = useState("");
   /** What there is to say below the answer. */
   const [note, setNote] = useState("");
@@ -106,10 +106,7 @@ export function DebugPreview() {
           <select
             aria-label="模型"
             value={model}
-            onChange={event => {
-              setModel(event.target.value);
-              setValues(debugParamDefaults);
-            }}
+            onChange={event => change(editor, { preview: { model: event.target.value, params: {} } })}
           >
             <PartModelOptions />
           </select>
@@ -126,7 +123,9 @@ export function DebugPreview() {
               key={param.key}
               param={param}
               value={values[param.key] ?? param.value}
-              onChange={value => setValues({ ...values, [param.key]: value })}
+              onChange={value =>
+                change(editor, { preview: { ...chosen, params: { ...chosen.params, [param.key]: value } } })
+              }
             />
           ))}
         </div>

@@ -81,6 +81,8 @@ export interface EditorState {
   cgStyle: CgStyle;
   /** The regex script that is being tried, by its key, and the text that they are tried on. */
   trial: { row: string; text: string };
+  /** With which model the saved work is tried, and the numbers that its author has chosen for that. */
+  preview: { model: string; params: Record<string, number> };
   tab: Tab;
   /** The form before the first turn is shown as readers will see it, not as its code. */
   isFormShown: boolean;
@@ -222,6 +224,7 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
       typed: {},
       cgStyle: { match_mode: "or", region: "chat" },
       trial: { row: "", text: "" },
+      preview: { model: "", params: {} },
       tab: "basic",
       isFormShown: false,
       formTalk: { messages: [], preview: "", error: "" },
