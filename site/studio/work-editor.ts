@@ -241,10 +241,17 @@ export async function reopen(editor: WorkEditor): Promise<WorkEditor> {
   const saved = await inTurn(editor, () => siteApi.get<DraftView>(`/my/apps/${editor.id}`));
   const kept = rememberDraft(editor);
   editor.draftKey = newDraftKey(editor.userId, editor.id);
-  const assist = { ...editor.state.assist, field: null, notice: "", error: "" };
-  // What was saved, as for the preview, can still go back.
-  const replaced = isDirty(editor.state) ? [] : editor.state.replaced;
-  changeWork(editor, { ...saved, saved, assist, replaced, typed: {}, notice: "", error: "" });
+  const { assist, replaced } = editor.state;
+  changeWork(editor, {
+    ...saved,
+    saved,
+    assist: { ...assist, field: null, notice: "", error: "" },
+    // Steps back lead on from what has been saved, such as a model's texts that their author has tried in the preview.
+    replaced: isDirty(editor.state) ? [] : replaced,
+    typed: {},
+    notice: "",
+    error: "",
+  });
   await kept;
   return editor;
 }
