@@ -365,10 +365,12 @@ function enterSpace({ ui, show }: OfficePage): void {
   show({ taskId: "", lostSpaceId: "" });
 }
 
-function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage): void {
+function limitsDialog({ ctx, store, popup, change, render, draft: current }: OfficePage): void {
   const draft = current();
   const { connections } = ctx.db.settings;
   for (const source of draft.sources) source.key ??= crypto.randomUUID();
+  // The buttons beside them know them by that.
+  render();
   const chosen = chosenBots(store, draft);
   const bots = store.bots.filter(bot => chosen.includes(bot));
   const offered = draft.sources.flatMap(({ key }) => key ?? []);

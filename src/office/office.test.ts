@@ -217,6 +217,7 @@ test("whoever gets all materials also gets those that come later; whoever doesn'
   const draft = store.drafts?._ ?? fixture.store.drafts?._;
   Object.assign(draft ?? {}, { sources: ["甲", "乙"].map(name => ({ ...source(name, name), path: name })) });
   await click("[data-act=limits]");
+  expect(find("[data-act=remove-source]").dataset.id).toBe(draft?.sources[0]?.key);
   find<HTMLInputElement>("dialog [name=review]").checked = false;
   // It was being chosen when the form was opened.
   if (draft) await fixture.ctx.writes.change(draft, withSources(draft, [source("丙", "丙", { path: "丙" })]));
