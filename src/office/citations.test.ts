@@ -22,6 +22,11 @@ const cited: [text: string, plain: string][] = [
   ],
   ["低潮四小时 [S1:L3]，[S2:L4] 大风 [S1:L5]；与 [S2:L6] 不符。", "低潮四小时，大风；与《周报》不符。"],
   ["Revenue grew, [S1:L3] costs fell, [S2:L4] says.", "Revenue grew, costs fell, “周报” says."],
+  [
+    "除 [S1:L3] 外，收入 9 万 [S1:L3] 与支出 5% [S2:L4] 不符（来源 [S2:L4]）。周报 [S2:L5] 没有写。",
+    "除（《合同》）外，收入 9 万（《合同》）与支出 5%（《周报》）不符（来源《周报》）。周报没有写。",
+  ],
+  ["The rent [S1:L3] is due, and 5 days late.", "The rent (“合同”) is due, and 5 days late."],
   ["关于 [S1:L3] 的期限，比 [S2:L4] 短。", "关于《合同》的期限，比《周报》短。"],
   ["According to [S1:L3], losses rose [S2:L4]. See [S2].", "According to “合同”, losses rose. See “周报”."],
   ["Based on [S1:L3], 30 days, but [S2:L4] says 45.", "Based on “合同”, 30 days, but “周报” says 45."],

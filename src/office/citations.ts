@@ -81,7 +81,7 @@ const WANTING = new Set(
 );
 const words = new Intl.Segmenter("zh", { granularity: "word" });
 /** These do so only where their clause begins: in "两年对比 [S1:L3]" it is complete. */
-const OPENING = /(?:^|[^\p{L}\p{N}]|[再并可请应需也])(?:对比|相比|比较|参考|引用|结合|综合|核对|查阅)$/u;
+const OPENING = /(?:^|[^\p{L}\p{N}]|[再并可请应需也])(?:对比|相比|比较|参考|引用|结合|综合|核对|查阅|来源)$/u;
 /** What a source does, or what of it is meant. */
 const GOING_ON =
   /^ ?(?:称|说|为|是|则|也|都|均|未|没有|不同|一致|的|中|里|第|写|记|载|列|显示|指出|提到|提出|规定|约定|要求|认为|给出|(?:says?|shows?|states?|gives?|reports?|puts|is|has)\b)/;
@@ -95,6 +95,10 @@ function speaksOf(before: string, after: string): boolean {
   // "。[S1:L3] 称雾" begins a clause, "。[S1:L3] 费用持平" still belongs to the one before.
   return /[，。；！？,.;!?]$/.test(text) && GOING_ON.test(after);
 }
+
+/** "符合 [S1:L3] 的要求" needs its source, "收入 9 万 [S1:L3] 与支出不符" doesn't, and both read well with it in brackets. */
+const isWithin = (before: string, after: string): boolean =>
+  /[\p{L}\p{N}%][*_]* *$/u.test(before) && /^ ?[\p{L}\p{N}]/u.test(after);
 
 /**
  * Takes texts to where others stand beside them, or nothing: a citation follows its line. One that nobody would find goes,
@@ -125,19 +129,22 @@ function carry(from: Material[], to: Material[], isCited = (_run: string) => tru
   }
 
   return text => {
-    const [open, close, comma] = /\p{sc=Han}/u.test(text) ? "《》、" : ["“", "”", ", "];
+    const [open, close, comma, aside, end] = /\p{sc=Han}/u.test(text) ? "《》、（）" : ["“", "”", ", ", " (", ")"];
     return text.replace(CITED, (run, blank: string, cited: string | undefined, at: number) => {
       const kept = isCited(run) ? follow(run) : run;
       if (kept) return kept;
       const before = text.slice(Math.max(0, at - 30), at + blank.length);
       const after = text.slice(at + run.length, at + run.length + 9);
       const gap = /\p{sc=Han} *$/u.test(before) ? "" : blank;
-      // Without its blank, "- " would begin no list.
-      if (!cited || from.length === 0 || !speaksOf(before, after))
-        return /^[^\s，。、；：！？,.;:!?)）|]/.test(after) ? gap : "";
-      const numbers = new Set(cited.match(/(?<=S)\d+/g));
+      const numbers = new Set(cited?.match(/(?<=S)\d+/g));
       const names = [...numbers].map(number => from[Number(number) - 1]?.name.replace(/\.[a-z]+$/i, "") ?? "资料");
-      return gap + names.map(name => open + name + close).join(comma);
+      const named = names.map(name => open + name + close).join(comma);
+      if (from.length > 0 && named) {
+        if (speaksOf(before, after)) return gap + named;
+        if (isWithin(before, after) && !names.some(name => before.trimEnd().endsWith(name))) return aside + named + end;
+      }
+      // Without its blank, "- " would begin no list.
+      return /^[^\s，。、；：！？,.;:!?)）|]/.test(after) ? gap : "";
     });
   };
 }
