@@ -55,7 +55,7 @@ test("the browser's menu goes the same way, and not to the field that was writte
   expect(tell("beforeinput", { inputType })).toBe(true);
   field.value = "起";
   tell("input", { inputType });
-  expect(field.value).toBe("");
+  expect(field.value).toBe("潮");
 });
 
 test("what the page has put into a field is taken back only where it says so", () => {
@@ -81,6 +81,20 @@ test("the page hears of each step, and of a change when its writer leaves, but n
   expect(heard).toEqual(["input"]);
   field.blur();
   expect(heard).toEqual(["input", "change", "focusout"]);
+});
+
+test.each([
+  ["a look elsewhere", () => field.blur()],
+  ["a press into the text", () => field.dispatchEvent(new Event("pointerdown", { bubbles: true }))],
+  ["the way to its end", () => void field.dispatchEvent(new KeyboardEvent("keydown", { key: "End", bubbles: true }))],
+  ["a key that saves or sends", () => void press("s")],
+])("what is typed after %s is taken back alone", (_what, happens) => {
+  field.addEventListener("keydown", event => event.key === "s" && event.preventDefault());
+  for (const text of ["潮", "潮起"]) type(text);
+  happens();
+  field.focus();
+  type("潮起了");
+  expect([press("z"), press("z")]).toEqual(["潮起", ""]);
 });
 
 test("a text that can only be read stays", () => {

@@ -35,6 +35,15 @@ export function stepByField(): void {
   addEventListener("input", correct, true);
   // By then the page has made of it what it takes.
   for (const type of ["input", "compositionend"] as const) addEventListener(type, note);
+  for (const type of ["keydown", "pointerdown", "focusout"]) addEventListener(type, endTyping);
+}
+
+/** What is typed after a look elsewhere, from another place or after a key that the page takes, as to send, is a step of its own. */
+function endTyping(event: Event): void {
+  const last = isTextField(event.target) && event.target[written]?.done.at(-1);
+  const isOfText =
+    event instanceof KeyboardEvent && !event.defaultPrevented && !/^(Arrow|Home|End|Page)/.test(event.key);
+  if (last && !isOfText) last.isOpen = false;
 }
 
 /** From the browser's menu, which is about the field that was written in last. */
