@@ -215,3 +215,9 @@ test("half a reply to one reader never stands under another's comment", async ()
   await page.locator(".l-replied", { hasText: "灯还亮着吗？" }).waitFor();
   expect(await field.inputValue()).toBe("船呢？");
 });
+
+  // Nor does it go with the comment.
+  site.site.comments = [];
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await page.getByText("评论（0）").waitFor();
+  expect(await field.inputValue()).toBe("船呢？");

@@ -29,11 +29,14 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
     await onChanged();
     speak("评论已发表");
   };
-  /** The comment that is answered. */
-  const [target, setTarget] = useState<string | null>(null);
+  const [target, setTarget] = useState<Target>();
+  const isTarget = ({ id }: WorldComment) => id === target?.comment.id;
+  const shown = comments && withTarget(comments, target);
+  const close = (id: string) => setTarget(current => (current?.comment.id === id ? undefined : current));
   const remove = useAction(async (id: string) => {
     if (!(await ask("确认删除该评论？", "删除"))) return;
     await siteApi.post("/comments/delete", { id });
+    close(id);
     await onChanged();
   }, told);
   const removal = ({ id, can_delete }: CommentReply) =>
@@ -55,7 +58,7 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
       <Outcome of={remove} />
       {comments?.length === 0 && <p className="empty">暂无评论</p>}
       <ul>
-        {comments?.map(comment => (
+        {shown?.map((comment, place) => (
           <li key={comment.id} className="l-comment">
             <Avatar avatar={comment.is_anonymous ? "匿" : Array.from(comment.user_name ?? "?")[0]} size={46} />
             <div>
@@ -63,8 +66,8 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
               <div className="ui-actions">
                 {isSignedIn ? (
                   <TextButton
-                    aria-expanded={target === comment.id}
-                    onClick={() => setTarget(target === comment.id ? null : comment.id)}
+                    aria-expanded={isTarget(comment)}
+                    onClick={() => (isTarget(comment) ? close(comment.id) : setTarget({ comment, place }))}
                   >
                     回复
                   </TextButton>
@@ -73,12 +76,7 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
                 )}
                 {removal(comment)}
               </div>
-              {target === comment.id && (
-                <ReplyForm
-                  {...{ world, told, onSent, comment }}
-                  close={() => setTarget(current => (current === comment.id ? null : current))}
-                />
-              )}
+              {isTarget(comment) && <ReplyForm {...{ world, told, onSent, comment }} close={() => close(comment.id)} />}
               {comment.replies.map(one => (
                 <div key={one.id} className="l-replied">
                   <Said comment={one}>{removal(one)}</Said>
@@ -90,6 +88,18 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
       </ul>
     </>
   );
+}
+
+/** The comment that is answered. */
+interface Target {
+  comment: WorldComment;
+  place: number;
+}
+
+/** Whoever writes an answer goes on there when somebody deletes the comment. */
+function withTarget(comments: WorldComment[], target?: Target): WorldComment[] {
+  if (!target || comments.some(({ id }) => id === target.comment.id)) return comments;
+  return [...comments.slice(0, target.place), target.comment, ...comments.slice(target.place)];
 }
 
 interface FormParts {
