@@ -135,6 +135,14 @@ test("an author's description stays in its place, and a comment that isn't sent 
   await page.getByPlaceholder("友善评论，理性交流").fill("灯灭得好。");
   const recover = site.order("POST /apps/comments", { refuse: [503, "评论暂时无法发表。"] });
   await page.getByRole("button", { name: "发表" }).click();
+  // What came of one button goes when the next one is pressed.
+  site.order("POST /apps/favorite", { refuse: [503, "暂时不能收藏。"], times: 1 });
+  await page.getByRole("button", { name: "收藏世界" }).click();
+  await page.getByText("暂时不能收藏。").waitFor();
+  await page.getByRole("button", { name: "喜欢", exact: true }).click();
+  await page.getByRole("button", { name: "已点赞" }).waitFor();
+  expect(await page.getByText("暂时不能收藏。").count()).toBe(0);
+
   await page.getByText("评论暂时无法发表。").waitFor();
   expect(await page.getByPlaceholder("友善评论，理性交流").inputValue()).toBe("灯灭得好。");
   recover();

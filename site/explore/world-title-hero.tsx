@@ -5,7 +5,7 @@ import { titleClass } from "../../kit/world-titles";
 import { ActionButton } from "../controls/action-button";
 import { Outcome } from "../controls/outcome";
 import { ButtonLink, TextButton } from "../controls/pieces";
-import type { Action } from "../controls/use-action";
+import { useAction, useTold } from "../controls/use-action";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { isVideoUrl } from "../requests/uploads";
@@ -29,16 +29,24 @@ interface HeroParts {
   onLike(): Promise<unknown>;
   onFavorite(): Promise<unknown>;
   onFollow(): Promise<unknown>;
-  report: Action;
+  /** Gives what is told when it is sent. */
+  onReport(): Promise<unknown>;
 }
 
 /** One world as a place to enter: what it looks like, how it is played, what it costs, and the way in. */
-export function WorldTitleHero({ world, quota, entrance, enterButton, report, ...parts }: HeroParts) {
+export function WorldTitleHero({ world, quota, entrance, enterButton, ...parts }: HeroParts) {
   const { lang, dir } = useLanguage();
   const text = (key: Parameters<typeof titleText>[0]) => titleText(key, lang);
   const { name, summary, tags, cover, char_card, mode, is_favorite, is_like, is_follow, creator } = world;
   const { play_count, rating_count, rating_sum, fav_count } = world;
   const isThere = !world.is_deleted;
+  const told = useTold();
+  const [favorite, like, follow, report] = [
+    useAction(parts.onFavorite, told),
+    useAction(parts.onLike, told),
+    useAction(parts.onFollow, told),
+    useAction(parts.onReport, told),
+  ];
   const genre = tagNames(tags).filter(Boolean);
   const figure = new Intl.NumberFormat(lang);
   const average = new Intl.NumberFormat(lang, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
@@ -86,10 +94,10 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
           </ButtonLink>
           {isThere && (
             <>
-              <ActionButton isPressed={is_favorite} action={parts.onFavorite}>
+              <ActionButton isPressed={is_favorite} action={favorite}>
                 {text(is_favorite ? "saved" : "save")}
               </ActionButton>
-              <ActionButton isPressed={is_like} action={parts.onLike}>
+              <ActionButton isPressed={is_like} action={like}>
                 {text(is_like ? "liked" : "like")}
               </ActionButton>
             </>
@@ -97,7 +105,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
         </div>
         <div className="ui-actions l-hero-quiet">
           {creator?.id && (
-            <ActionButton className="text" action={parts.onFollow}>
+            <ActionButton className="text" action={follow}>
               {text(is_follow ? "following" : "follow")}
             </ActionButton>
           )}
@@ -108,7 +116,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
           )}
         </div>
         <div>
-          <Outcome of={report} />
+          <Outcome of={told} />
         </div>
         {isVideoUrl(cover) && (
           <details className="l-hero-film">

@@ -6,7 +6,6 @@ import { Failure } from "../controls/outcome";
 import { MobileNavButton } from "../controls/page-title";
 import { Button, Choices, TextLink } from "../controls/pieces";
 import { useKept } from "../controls/reader";
-import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { createPlace, usePlace } from "../controls/use-place";
 import { titleText } from "../languages/site-texts";
@@ -83,7 +82,7 @@ function TitlePage({ id }: { id: string }) {
 
   /** What couldn't be sent. */
   const unsent = useRef({ reason: "", detail: "" });
-  const reportWorld = useAction(async () => {
+  async function reportWorld(): Promise<string | undefined> {
     if (!user) return void navigate(signIn);
     const reason = await askText("举报原因（必填，如：内容违规/侵权/广告/其他）", unsent.current.reason);
     if (!reason?.trim()) return;
@@ -92,7 +91,7 @@ function TitlePage({ id }: { id: string }) {
     await siteApi.post("/reports", { target_type: "app", target_id: id, reason, detail });
     unsent.current = { reason: "", detail: "" };
     return "举报已提交，平台将在 24 小时内处理。感谢您的监督！";
-  });
+  }
 
   if (!world.value) return <Unopened failure={world.failure} back={back} onRetry={reload} />;
 
@@ -118,7 +117,7 @@ function TitlePage({ id }: { id: string }) {
           onLike={() => mark("/apps/like", "is_like", app.is_like)}
           onFavorite={() => mark("/apps/favorite", "is_favorite", app.is_favorite)}
           onFollow={() => follow(app)}
-          report={reportWorld}
+          onReport={reportWorld}
         />
         <div className="l-title-body">
           <section>
