@@ -36,6 +36,8 @@ test("whoever comes back to the worlds stands where they left", async () => {
   await card.click();
   await page.getByRole("link", { name: "进入这个世界" }).waitFor();
   expect(await place()).toBe(0);
+  const mods = page.getByRole("button", { name: /^Mod（/ });
+  await mods.click();
   const similar = page.locator(".l-similar a").last();
   await similar.scrollIntoViewIfNeeded();
   const leftForSimilar = await place();
@@ -50,6 +52,7 @@ test("whoever comes back to the worlds stands where they left", async () => {
   answer();
   await page.goBack();
   await expect.poll(place).toBe(leftForSimilar);
+  expect(await mods.getAttribute("aria-pressed")).toBe("true");
   await page.goBack();
   await page.getByText("2 / 2").waitFor();
   expect(await place()).toBe(left);
@@ -132,9 +135,6 @@ test("an author's description stays in its place, and a comment that isn't sent 
   const box = await page.locator("#cover").boundingBox();
   expect(box?.height).toBeLessThan(200);
 
-  await page.getByPlaceholder("友善评论，理性交流").fill("灯灭得好。");
-  const recover = site.order("POST /apps/comments", { refuse: [503, "评论暂时无法发表。"] });
-  await page.getByRole("button", { name: "发表" }).click();
   // What came of one button goes when the next one is pressed.
   site.order("POST /apps/favorite", { refuse: [503, "暂时不能收藏。"], times: 1 });
   await page.getByRole("button", { name: "收藏世界" }).click();
@@ -143,6 +143,9 @@ test("an author's description stays in its place, and a comment that isn't sent 
   await page.getByRole("button", { name: "已点赞" }).waitFor();
   expect(await page.getByText("暂时不能收藏。").count()).toBe(0);
 
+  await page.getByPlaceholder("友善评论，理性交流").fill("灯灭得好。");
+  const recover = site.order("POST /apps/comments", { refuse: [503, "评论暂时无法发表。"] });
+  await page.getByRole("button", { name: "发表" }).click();
   await page.getByText("评论暂时无法发表。").waitFor();
   expect(await page.getByPlaceholder("友善评论，理性交流").inputValue()).toBe("灯灭得好。");
   recover();
@@ -222,10 +225,10 @@ test("half a reply to one reader never stands under another's comment", async ()
   come();
   await page.locator(".l-replied", { hasText: "灯还亮着吗？" }).waitFor();
   expect(await field.inputValue()).toBe("船呢？");
-});
 
   // Nor does it go with the comment.
   site.site.comments = [];
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await page.getByText("评论（0）").waitFor();
   expect(await field.inputValue()).toBe("船呢？");
+});

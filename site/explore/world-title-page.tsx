@@ -7,7 +7,7 @@ import { MobileNavButton } from "../controls/page-title";
 import { Button, Choices, TextLink } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
-import { createPlace, usePlace } from "../controls/use-place";
+import { createPlace, type Place, usePlace } from "../controls/use-place";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { pathOf, safeHomeReturnPath, signInPath } from "../requests/return-path";
@@ -30,6 +30,13 @@ export function WorldTitlePage() {
   // Another world begins anew.
   return <TitlePage key={id} id={id} />;
 }
+
+/** How the page was left. */
+interface Visit extends Place {
+  tab: "comments" | "mods";
+}
+
+const createVisit = (): Visit => ({ ...createPlace(), tab: "comments" });
 
 interface Mod {
   id: string;
@@ -61,8 +68,8 @@ function TitlePage({ id }: { id: string }) {
   );
   usePageName(world.value?.app.name ?? "");
   // Whoever comes back from a similar world may have met this one twice.
-  const place = useKept(`world ${location.key}`, createPlace);
-  usePlace(place, ![world, info, comments, mods, similar].some(({ isLoading }) => isLoading));
+  const visit = useKept(`world ${location.key}`, createVisit);
+  usePlace(visit, ![world, info, comments, mods, similar].some(({ isLoading }) => isLoading));
 
   const reload = () => Promise.all([world, info, comments, mods, similar].map(one => one.reload()));
 
@@ -142,7 +149,7 @@ function TitlePage({ id }: { id: string }) {
         </div>
       </article>
       {!app.is_deleted && (
-        <Talk id={id} comments={comments} mods={mods.items} isSignedIn={!!user} signIn={signIn} onChanged={reload} />
+        <Talk {...{ id, visit, comments, signIn }} mods={mods.items} isSignedIn={!!user} onChanged={reload} />
       )}
       {!!similar.value?.length && (
         <section className="l-similar">
@@ -195,6 +202,7 @@ function Unopened({ failure, back, onRetry }: UnopenedParts) {
 
 interface TalkParts {
   id: string;
+  visit: Visit;
   comments: ListOf<WorldComment>;
   mods: Mod[];
   isSignedIn: boolean;
@@ -203,8 +211,8 @@ interface TalkParts {
 }
 
 /** What readers say about the world, and what they have made of it. */
-function Talk({ id, comments, mods, isSignedIn, signIn, onChanged }: TalkParts) {
-  const [tab, setTab] = useState<"comments" | "mods">("comments");
+function Talk({ id, visit, comments, mods, isSignedIn, signIn, onChanged }: TalkParts) {
+  const [tab, setTab] = useState(visit.tab);
   return (
     <section className="l-talk">
       <div className="wr-tabs">
@@ -214,7 +222,10 @@ function Talk({ id, comments, mods, isSignedIn, signIn, onChanged }: TalkParts) 
             ["mods", `Mod（${mods.length}）`],
           ]}
           chosen={tab}
-          onChoose={setTab}
+          onChoose={tab => {
+            visit.tab = tab;
+            setTab(tab);
+          }}
         />
       </div>
       <div hidden={tab !== "comments"}>
