@@ -252,7 +252,7 @@ function ModelScan() {
             <Decision className="small" disabled={chosen.length === 0} act={() => addScannedModels(scan)}>
               ＋ 添加选中（{chosen.length}）
             </Decision>
-            <TextButton onClick={() => write({ found: [], chosen: [] })}>取消</TextButton>
+            <TextButton onClick={() => write({ found: [], chosen: [], service: "" })}>取消</TextButton>
           </div>
         </>
       )}
