@@ -106,6 +106,16 @@ test("nothing that is being written is lost to a reload, another card or another
   await card(page, "bench").getByRole("button", { name: "重新加载" }).click();
   await page.getByRole("button", { name: "舍弃修改" }).click();
   await expect.poll(() => title.inputValue()).toBe("择一扇门，进入另一个世界");
+
+  // Whoever signs in again isn't told any more that they must.
+  site.site.people.tokens.clear();
+  await users.getByRole("button", { name: "上一页" }).click();
+  await isTold(page, "登录已失效，请重新登录。");
+  await page.getByLabel("邮箱 / 账号").fill(KEEPER);
+  await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await page.getByText("登录已失效，请重新登录。").count()).toBe(0);
 });
 
 test("a reader in another browser finds what the keeper has decided, and so does a second keeper", async () => {

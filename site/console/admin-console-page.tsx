@@ -2,11 +2,11 @@ import { useLayoutEffect } from "react";
 import type { SiteStats } from "../../contract/administration";
 import { PageTitleRow } from "../controls/page-title";
 import { useKept } from "../controls/reader";
-import { change, usePart } from "../controls/store";
+import { usePart } from "../controls/store";
 import { usePlace } from "../controls/use-place";
-import { useSession } from "../requests/session";
+import { useReturn, useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { AdminContext, createAdminData, useAdmin, useCard } from "./admin-data";
+import { AdminContext, createAdminData, forgetOutcome, useAdmin, useCard } from "./admin-data";
 import { Announcements } from "./announcements";
 import { Feedback } from "./feedback";
 import { ForcedWords } from "./forced-words";
@@ -41,7 +41,9 @@ function Console() {
   const admin = useKept("console", createAdminData);
   // Whoever comes back finds the cards as they were, and stands at the same one.
   usePlace(admin.place);
-  useLayoutEffect(() => () => change(admin, { info: "", error: "" }), [admin]);
+  // That one must sign in has been heeded.
+  useReturn(() => forgetOutcome(admin));
+  useLayoutEffect(() => () => forgetOutcome(admin), [admin]);
 
   return (
     <AdminContext value={admin}>

@@ -76,13 +76,15 @@ export function showPart<State>(
 export const useCardState = <State>(name: string, empty: State): Store<State> =>
   useKept(`state of ${name}`, () => ({ state: empty, listeners: new Set() }));
 
+export const forgetOutcome = (admin: AdminData): void => change(admin, { info: "", error: "" });
+
 /** Does what somebody asks for, and says on the status line what came of it. */
 export const perform = (admin: AdminData, act: () => Promise<unknown>, isShared?: boolean): Promise<void> =>
   carryOut(admin, act, isShared).catch(error => change(admin, { info: "", error: describeRequestError(error) }));
 
 /** The same where a dialog says why it fails. Other cards show what is shared, too, and are asked for again. */
 export async function carryOut(admin: AdminData, act: () => Promise<unknown>, isShared = false): Promise<void> {
-  change(admin, { info: "", error: "" });
+  forgetOutcome(admin);
   try {
     const told = await act();
     if (typeof told !== "string") return;

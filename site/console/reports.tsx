@@ -8,7 +8,7 @@ import { Choices, TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import { askPage, type Listed, showPart, useAdmin, useCard, useCardState } from "./admin-data";
+import { askPage, forgetOutcome, type Listed, showPart, useAdmin, useCard, useCardState } from "./admin-data";
 import { reportTargetKinds } from "./console-labels";
 import { Decision, Deed, dateTime, Pager, shortId, Tag } from "./console-pieces";
 import { groupReports } from "./report-groups";
@@ -175,7 +175,7 @@ function PendingReport({ report, view }: { report: ReportEntry; view(): void }) 
         <>
           <TextButton
             onClick={() => {
-              change(admin, { info: "", error: "" });
+              forgetOutcome(admin);
               view();
             }}
           >
