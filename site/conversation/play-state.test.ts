@@ -308,6 +308,26 @@ test("a reply that is stopped before the service has answered isn't played, and 
   expect(play.state).toMatchObject({ alert: "", draft: "" });
 });
 
+test("whoever changes words that were played although they had stopped that is told why these aren't", async () => {
+  const play = await visit();
+  let finish = () => {};
+  site.models.reply(async function* () {
+    yield "灯";
+    await new Promise<void>(done => (finish = done));
+    yield "亮了。";
+  });
+  site.order("POST /apps/chat-stop", { refuse: [503, "稍后再试。"], times: 1 });
+  const sent = say(play, "点灯");
+  await until(play, ({ arriving }) => arriving === "灯");
+  stopPlayReply(play);
+  await sent;
+  finish();
+  const stored = () => siteApi.get("/conversations/messages", placeOf(play)).then(JSON.stringify);
+  await vi.waitFor(async () => expect(await stored()).toContain("灯亮了。"));
+  await say(play, "点灯，下船");
+  expect(play.state).toMatchObject({ draft: "点灯，下船", alert: "会话已改变，本轮没有写入。" });
+});
+
 test("another conversation knows nothing of the reply that was being written", async () => {
   const play = await visit();
   const { openId: first } = play.state;

@@ -324,8 +324,8 @@ export async function comeBack(play: Play): Promise<void> {
 }
 
 /**
- * Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. What
- * there was of its reply, and why there was no more, goes too.
+ * Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. With the
+ * last of them goes what there was of its reply, and why there was no more.
  */
 export function dropStored(play: Play): void {
   const { line, state } = play;
@@ -336,7 +336,7 @@ export function dropStored(play: Play): void {
   const rest = withoutPlayed({ words: state.draft, sent }, isStored);
   if (line.underway || rest.sent.length === sent.length) return;
   setDraft(play, rest.words, rest.sent);
-  change(play, { unfinished: "", alert: "" });
+  if (rest.sent.at(-1) !== sent.at(-1)) change(play, { unfinished: "", alert: "" });
 }
 
 /** What was typed later stands on a line of its own. */
