@@ -368,6 +368,8 @@ inEachHome({ books, saves }, home => {
       await press("填入消息");
       await until(async () => (await page.inputValue("#l-draft")).endsWith("往北走"));
     }
+    await page.keyboard.press("Control+z");
+    expect(await page.inputValue("#l-draft")).toBe("往北走");
   });
 
   test("who somebody is goes along with their first words, also when the form is busy", async () => {

@@ -44,7 +44,9 @@ test("the keyboard covers no reply", async () => {
   await draft.fill("我朝灯塔喊了一声");
   await page.getByRole("button", { name: "发送" }).tap();
   await page.getByText("灯塔上有人应了一声").waitFor();
-  expect(await hasKeyboard()).toBe(false);
+  expect(await page.getByRole("region", { name: "故事" }).evaluate(story => story === document.activeElement)).toBe(
+    true,
+  );
   await showKeyboard(0);
   await tools.waitFor();
 

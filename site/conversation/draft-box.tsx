@@ -1,14 +1,22 @@
 import { type KeyboardEvent, useEffect, useState } from "react";
+import { writeInto } from "../../kit/field-steps";
 import { Button, Form } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";
-import { type Play, setDraft } from "./play-state";
+import { joined, type Play, setDraft } from "./play-state";
 import { sendTurn, stopPlayReply } from "./play-turns";
 
 const FIELD = "l-draft";
 
 export const focusDraft = (): void => document.getElementById(FIELD)?.focus({ preventScroll: true });
+
+/** Adds what a press has brought, on a line of its own. Its writer goes on behind that, or takes it back. */
+export function goOnWith({ state }: Play, text: string): void {
+  const field = document.querySelector<HTMLTextAreaElement>(`#${FIELD}`);
+  if (field) writeInto(field, joined(state.draft, text));
+  focusDraft();
+}
 
 /** Whoever comes back goes on behind what they had begun. */
 const goBehind = (field: HTMLTextAreaElement | null): void =>
@@ -23,15 +31,17 @@ function offerDraft(): void {
 }
 
 /**
- * After a press that needs no more words, such as a choice: whoever works by keyboard goes on in the draft. A keyboard on the
- * screen would cover the story; only those who chat keep it.
+ * After a press that needs no more words, such as a choice: whoever works by keyboard goes on in the draft, and others in the
+ * story. A keyboard on the screen would cover that; only those who chat keep it.
  */
 export function readOn({ place }: Play): void {
   const isOnScreen = document.body.classList.contains("l-keyboard");
-  const { activeElement: pressed } = document;
+  const pressed = document.activeElement as HTMLElement | null;
   const hasKeys = matchMedia("(pointer: fine)").matches || pressed?.matches(":focus-visible");
   if (isOnScreen ? place.isCharacter : hasKeys) focusDraft();
-  else if (isOnScreen) (pressed as HTMLElement | null)?.blur();
+  else if (pressed?.id === FIELD) pressed.blur();
+  // With the pressed button the focus would go to the one beside it.
+  else document.querySelector<HTMLElement>(".chat-body")?.focus({ preventScroll: true });
 }
 
 /** The sheet on which the player writes. It stays writable while a reply comes in. */

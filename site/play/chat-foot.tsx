@@ -7,9 +7,9 @@ import { download } from "../controls/download";
 import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
-import { DraftBox, focusDraft } from "../conversation/draft-box";
+import { DraftBox, goOnWith } from "../conversation/draft-box";
 import { Instrument, Word } from "../conversation/foot-pieces";
-import { addToDraft, chosenModel, type Play } from "../conversation/play-state";
+import { chosenModel, type Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
 import { pathOf } from "../requests/return-path";
 import { describeRequestError, siteApi } from "../requests/site-api";
@@ -150,10 +150,7 @@ function Toolbar({ play, reader, config, onMemory }: ToolParts) {
               className="l-blank"
               title={`填入草稿：${text}`}
               disabled={!openId}
-              onClick={() => {
-                addToDraft(play, text);
-                focusDraft();
-              }}
+              onClick={() => goOnWith(play, text)}
             >
               {name}
             </button>

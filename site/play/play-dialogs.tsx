@@ -8,9 +8,9 @@ import { change } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { refreshWorld } from "../conversation/conversations";
-import { focusDraft } from "../conversation/draft-box";
+import { goOnWith } from "../conversation/draft-box";
 import { placeFields } from "../conversation/play-place";
-import { addToDraft, type Play } from "../conversation/play-state";
+import type { Play } from "../conversation/play-state";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { stateOnItsWay, type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
@@ -81,11 +81,10 @@ export function WidgetDialog({ play, text, message, onClose }: WidgetParts) {
             keeper={{ state: kept.value.state, keep }}
             onClose={onClose}
             onApply={result => {
-              addToDraft(play, result);
               change(play, { info: "组件结果已填入草稿，确认后发送", alert: "" });
               // At once, or it would take the focus from whatever is pressed next.
               flushSync(onClose);
-              focusDraft();
+              goOnWith(play, result);
             }}
           />
         )}
