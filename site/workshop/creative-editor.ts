@@ -1,10 +1,12 @@
 import type { CreativeWork, WorkContent, WorkFields } from "../../contract/works";
+import { lastChosen } from "../../kit/last-chosen";
 import { followRows, rowKey } from "../../kit/row-keys";
 import { ask } from "../controls/ask";
 import { change, type Store } from "../controls/store";
 import { translateUi } from "../languages/site-texts";
 import { isOutdated, LostAnswer, siteApi } from "../requests/site-api";
 import { type Soon, soon } from "../requests/soon";
+import { uploadMedia } from "../requests/uploads";
 import { changedWorkFields, editableWorkFields } from "../works/creative-work";
 import { beginAnewWith } from "./desk-history";
 import {
@@ -81,6 +83,8 @@ export interface CreativeEditor extends Store<EditorState>, Surroundings {
   readonly keeping: Soon;
   /** Its author wants it stored as soon as what is being done is done. */
   savesNext: boolean;
+  /** Covers that came after their author had gone on from the work, by its id. */
+  readonly covers: Map<string, string>;
 }
 
 export function createEditor(surroundings: Surroundings): CreativeEditor {
@@ -94,6 +98,7 @@ export function createEditor(surroundings: Surroundings): CreativeEditor {
     // Between two letters: a long novel takes the browser some milliseconds.
     keeping: soon(400, () => requestIdleCallback(() => storeLocalDraft(editor), { timeout: 500 })),
     savesNext: false,
+    covers: new Map(),
   };
   return editor;
 }
@@ -171,6 +176,8 @@ function showWork(editor: CreativeEditor, work: CreativeWork, drafts: FoundDraft
     notice: restored ? "ip.draft.restored" : setAside.length ? "ip.draft.newer" : "",
   });
   editor.onStored(work);
+  const cover = editor.covers.get(work.id);
+  if (cover && editor.covers.delete(work.id)) editWork(editor, { cover });
 }
 
 /** The address names something else now: an answer to what was asked for before would come too late. */
@@ -232,6 +239,18 @@ export function editWork(editor: CreativeEditor, changes: Partial<WorkFields>): 
   const content = changes.content && withoutStalePlan(work.content, changes.content);
   change(editor, { work: { ...work, ...changes, ...(content && { content }) }, unsaved: true, notice: "" });
   editor.keeping.ask();
+}
+
+/** The open work takes a file as its cover, as soon as it is there. */
+export async function takeCover(editor: CreativeEditor, file: File): Promise<void> {
+  const { work } = editor.state;
+  if (!work) return;
+  /** The same work, unless its author has gone on. */
+  const open = () => (editor.state.work?.id === work.id ? editor.state.work : undefined);
+  const cover = await lastChosen(`${work.id}.cover`, uploadMedia(file), () => (open() ?? work).cover);
+  if (!cover) return;
+  if (open()) editWork(editor, { cover });
+  else editor.covers.set(work.id, cover);
 }
 
 function ownDraft({ state: { work, unsaved }, draftKey, sent }: CreativeEditor): KeptDraft | undefined {

@@ -1,6 +1,5 @@
 import { pictureTypes } from "../../contract/media-path";
 import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFields } from "../../contract/works";
-import { lastChosen } from "../../kit/last-chosen";
 import { FileButton } from "../controls/file-button";
 import { LanguageOptions } from "../controls/language-picker";
 import { Button, TextLink, Tick } from "../controls/pieces";
@@ -8,10 +7,9 @@ import { useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
-import { uploadMedia } from "../requests/uploads";
 import { written } from "../works/creative-work";
 import { IpField, LineageNote, WorkStatusBadge } from "../works/work-pieces";
-import { type CreativeEditor, editWork, isLocked, runExclusive, submitForReview } from "./creative-editor";
+import { type CreativeEditor, editWork, isLocked, runExclusive, submitForReview, takeCover } from "./creative-editor";
 import { JobList } from "./desk-assistant";
 import type { GenerationCycle } from "./generation-cycle";
 import { ManuscriptText, ManuscriptTitle } from "./manuscript-fields";
@@ -122,11 +120,7 @@ interface FormParts {
 function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
   const { t } = useLanguage();
   const write = (fields: Partial<WorkFields>) => editWork(editor, fields);
-  const upload = (file: File) =>
-    void runExclusive(editor, "upload", async () => {
-      const cover = await lastChosen(`${work.id}.cover`, uploadMedia(file), () => editor.state.work?.cover);
-      if (cover && editor.state.work?.id === work.id) write({ cover });
-    });
+  const upload = (file: File) => void runExclusive(editor, "upload", () => takeCover(editor, file));
   return (
     <>
       <IpField label={t("ip.field.title")}>
