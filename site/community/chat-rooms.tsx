@@ -14,7 +14,7 @@ import "./rooms.css";
 /** The open rooms, the reader's own talks with others, and friends. */
 export function ChatRooms() {
   const { user } = useSession();
-  return user ? <Rooms /> : <SignInFirst />;
+  return user ? <Rooms reader={user.id} /> : <SignInFirst />;
 }
 
 /** Somebody may have written to the reader for the first time. */
@@ -22,20 +22,26 @@ const NEW_ROOMS_MS = 15_000;
 
 /** What the history knows of an open room. */
 interface Entry {
+  /** Whoever signs in next may not be let in. */
+  reader: string;
   room: string;
   /** The rooms themselves are the entry before it. */
   isAbove: boolean;
 }
 
-function Rooms() {
+function Rooms({ reader }: Pick<Entry, "reader">) {
   const rooms = useLoaded(() => siteApi.get<RoomLists>("/rooms"), "rooms", { everyMs: NEW_ROOMS_MS });
   const navigate = useNavigate();
   const location = useLocation();
   /** The history holds it, so that the way back leads to the room from other pages, and in a narrow window to the rooms. */
-  const { room = "", isAbove = false }: Partial<Entry> = location.state ?? {};
+  const { room = "", isAbove = false }: Partial<Entry> = location.state?.reader === reader ? location.state : {};
+  const [last, setLast] = useState(room);
   /** While the rooms are shown in its place, it is still marked there. */
   const [current, setCurrent] = useState(room);
-  if (room && room !== current) setCurrent(room);
+  if (last !== room) {
+    setLast(room);
+    if (room) setCurrent(room);
+  }
   /** Each keeps what is written there until the reader comes back. */
   const [opened, setOpened] = useState<string[]>([]);
   if (current && !opened.includes(current)) setOpened([...opened, current]);
@@ -52,7 +58,9 @@ function Rooms() {
   function openRoom(id: string): void {
     choices.current++;
     const isAbove = matchMedia("(max-width: 768px)").matches;
-    void navigate(location, { replace: !isAbove, state: { room: id, isAbove } satisfies Entry });
+    // The history is slower than whoever types on at once.
+    setCurrent(id);
+    void navigate(location, { replace: !isAbove, state: { reader, room: id, isAbove } satisfies Entry });
   }
   const showRooms = () => void (isAbove ? navigate(-1) : navigate(location, { replace: true }));
 
