@@ -167,6 +167,10 @@ test("a paid reply shows in the points at the side, and a model of one's own cos
 
   await page.goto(`${site.address}/user?tab=byok`);
   await page.getByLabel("接口地址").fill(site.models.url);
+  await page.getByRole("link", { name: "签到" }).click();
+  await page.getByRole("heading", { name: "签到" }).first().waitFor();
+  await page.goBack();
+  await expect.poll(() => page.getByLabel("接口地址").inputValue()).toBe(site.models.url);
   await page.getByLabel("API Key").fill("sk-only-once-4711");
   // Hidden, but no password: browsers would save it in place of the account's.
   const [type, signs] = await page.getByLabel("API Key").evaluate((field: HTMLInputElement) => {

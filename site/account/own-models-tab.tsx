@@ -17,12 +17,15 @@ import type { TabParts } from "./tab-parts";
 export function OwnModelsTab({ user }: TabParts) {
   const { on, chosen } = useByokChoice();
   const configurations = useLoaded(readByokConfigs, user.id);
-  const written = useEdits(empty);
+  const written = useEdits(empty, "own model");
+  // A secret goes with the page.
+  const [key, setKey] = useState("");
   const told = useTold();
   const saving = useAction(async () => {
     const { fields } = written;
-    await siteApi.post("/user/byok", fields);
+    await siteApi.post("/user/byok", { ...fields, api_key: key });
     written.drop(fields);
+    setKey(now => (now === key ? "" : now));
     setByokEnabled(true);
     await configurations.reload();
     return "已保存并启用自定义 API（可继续添加多套配置，在「作品游玩 / 汐屿聊天」顶部切换）";
@@ -74,7 +77,7 @@ export function OwnModelsTab({ user }: TabParts) {
         </Arriving>
         <Outcome of={deleteByokConfig} />
       </div>
-      <NewConfiguration written={written} saving={saving} />
+      <NewConfiguration written={written} apiKey={key} onKey={setKey} saving={saving} />
     </div>
   );
 }
@@ -153,14 +156,16 @@ const Health = ({ of: { health } }: { of: ModelHealth }) =>
     <span className="of-status failed">✗ 检测失败</span>
   );
 
-const empty = { name: "", type: "text", base_url: "", api_key: "", model: "" };
+const empty = { name: "", type: "text", base_url: "", model: "" };
 
 interface FormParts {
   written: Edits<typeof empty>;
+  apiKey: string;
+  onKey(key: string): void;
   saving: Action;
 }
 
-function NewConfiguration({ written: { fields, edit }, saving }: FormParts) {
+function NewConfiguration({ written: { fields, edit }, apiKey, onKey, saving }: FormParts) {
   const field = (name: keyof typeof empty) => ({
     value: fields[name],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLSelectElement>) => edit({ [name]: target.value }),
@@ -186,7 +191,7 @@ function NewConfiguration({ written: { fields, edit }, saving }: FormParts) {
       </label>
       <label className="ui-field">
         API Key
-        <input {...secretField} placeholder="sk-…" {...field("api_key")} />
+        <input {...secretField} placeholder="sk-…" value={apiKey} onChange={({ target }) => onKey(target.value)} />
       </label>
       <label className="ui-field">
         模型名（Model）
