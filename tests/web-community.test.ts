@@ -291,6 +291,10 @@ test("a profile stays when one of its lists fails, and shows at once who follows
   await page.getByRole("button", { name: "重试" }).click();
   await page.getByRole("link", { name: "落日渡轮" }).waitFor();
   await page.getByRole("heading", { name: "何渡" }).waitFor();
+  await page.getByRole("link", { name: "签到" }).click();
+  await page.getByRole("heading", { name: "签到" }).first().waitFor();
+  await page.goBack();
+  await page.getByRole("button", { name: "点赞", pressed: true }).waitFor();
 });
 
 test("what was written comes back when its page is gone, to whoever has written it, until it has arrived", async () => {

@@ -1,11 +1,12 @@
-import { useState } from "react";
-import { useParams } from "react-router";
+import { useLocation, useParams } from "react-router";
 import type { PublicProfile, WorldSummary } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { MobileNavButton } from "../controls/page-title";
 import { Avatar, PersonName, TitleChip } from "../controls/person";
 import { Choices } from "../controls/pieces";
+import { useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -29,7 +30,11 @@ export function PublicProfilePage() {
 type Tab = "apps" | "likes" | "favorites";
 
 function ProfileOf({ id }: { id: string }) {
-  const [tab, setTab] = useState<Tab>("apps");
+  const view = useKept<Store<{ tab: Tab }>>(`profile ${useLocation().key}`, () => ({
+    state: { tab: "apps" },
+    listeners: new Set(),
+  }));
+  const tab = usePart(view, state => state.tab);
   const profile = useLoaded(() => siteApi.get<PublicProfile>("/user/public", { id }), id, { part: tab });
   const marked = useLoaded(
     () => siteApi.get<{ apps: WorldSummary[] }>(`/user/public/${tab}`, { id }),
@@ -56,7 +61,7 @@ function ProfileOf({ id }: { id: string }) {
               }}
             />
             <div className="wr-tabs">
-              <Choices of={words} chosen={tab} onChoose={setTab} />
+              <Choices of={words} chosen={tab} onChoose={tab => change(view, { tab })} />
             </div>
             {tab === "apps" ? (
               <Works apps={value.apps} />
