@@ -87,9 +87,10 @@ test.each([
   ["a look elsewhere", () => field.blur()],
   ["a press into the text", () => field.dispatchEvent(new Event("pointerdown", { bubbles: true }))],
   ["the way to its end", () => void field.dispatchEvent(new KeyboardEvent("keydown", { key: "End", bubbles: true }))],
-  ["a key that saves or sends", () => void press("s")],
+  ["the key that saves", () => void press("s")],
+  ["a key that the page takes, such as to send", () => void press("Enter")],
 ])("what is typed after %s is taken back alone", (_what, happens) => {
-  field.addEventListener("keydown", event => event.key === "s" && event.preventDefault());
+  field.addEventListener("keydown", event => event.key === "Enter" && event.preventDefault());
   for (const text of ["潮", "潮起"]) type(text);
   happens();
   field.focus();

@@ -1,4 +1,4 @@
-import { stepOfKey } from "./save-key";
+import { isSaveKey, stepOfKey } from "./save-key";
 import { goStep, isTyping, noteStep, type TextSteps } from "./text-steps";
 
 /** The novel editor is a script of its own, and has this module once more. */
@@ -38,11 +38,12 @@ export function stepByField(): void {
   for (const type of ["keydown", "pointerdown", "focusout"]) addEventListener(type, endTyping);
 }
 
-/** What is typed after a look elsewhere, from another place or after a key that the page takes, as to send, is a step of its own. */
+/** What is typed after a look elsewhere, from another place or after a key that saves or sends is a step of its own. */
 function endTyping(event: Event): void {
   const last = isTextField(event.target) && event.target[written]?.done.at(-1);
   const isOfText =
-    event instanceof KeyboardEvent && !event.defaultPrevented && !/^(Arrow|Home|End|Page)/.test(event.key);
+    event instanceof KeyboardEvent &&
+    !(event.defaultPrevented || isSaveKey(event) || /^(Arrow|Home|End|Page)/.test(event.key));
   if (last && !isOfText) last.isOpen = false;
 }
 
