@@ -79,6 +79,8 @@ test("a model's texts can go back after a look at the preview, but not out of a 
   });
   const replace = (pre_text: string) => replaceWords(editor, { app: {}, config: { pre_text } }, "已填入。");
   replace("模型写的");
+  // Nothing gives way to the same once more, and a step back that did nothing would be none.
+  replace("模型写的");
   await saveWork(editor);
   await reopen(editor);
   await takeBack(editor);
@@ -86,21 +88,4 @@ test("a model's texts can go back after a look at the preview, but not out of a 
   replace("没保存的");
   await reopen(editor);
   expect([editor.state.config.pre_text, editor.state.replaced]).toEqual(["模型写的", []]);
-});
-
-test("an author who has saved a model's texts to try them can still have their own back", async () => {
-  vi.spyOn(console, "error").mockReturnValue();
-  const editor = editorWith({ pre_text: "自己写的" });
-  let stored = editor.state.saved;
-  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
-    const { config } = JSON.parse(body ?? "{}") as WorkChange;
-    stored = { ...stored, config: { ...stored.config, ...config } };
-    return Response.json({ code: 0, data: stored });
-  });
-  replaceWords(editor, { app: {}, config: { pre_text: "模型写的" } }, "已自动填充。");
-  await saveWork(editor);
-  await reopen(editor);
-  expect(editor.state.config.pre_text).toBe("模型写的");
-  await takeBack(editor);
-  expect(editor.state.config.pre_text).toBe("自己写的");
 });

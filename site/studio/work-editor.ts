@@ -289,7 +289,10 @@ export const beginStep = (editor: WorkEditor): void => change(editor, { notice: 
 /** Puts texts in place of the author's, who can have theirs back. */
 export function replaceWords(editor: WorkEditor, words: Words, deed: string, draft?: KeptDraft): void {
   const { state } = editor;
-  const replaced = [...state.replaced, { words: sameFields(state, words), put: words, deed, draft }];
+  const before = sameFields(state, words);
+  // Where nothing gives way, a step back would do nothing.
+  if (isSameTree(before, words)) return;
+  const replaced = [...state.replaced, { words: before, put: words, deed, draft }];
   // Whatever their author has been looking for, entries that come in are to be seen.
   const lore = words.config.world_book ? { ...state.lore, folder: "", search: "" } : state.lore;
   changeWork(editor, { ...withWords(state, words), replaced, lore });
