@@ -7,6 +7,9 @@ const cases: [before: string, after: string][] = [
   ["灯塔|在岸上", "旧灯塔|在岸上"],
   ["灯塔|在岸上", "塔|在岸上"],
   ["灯塔在岸上|", "灯|"],
+  ["雾里。灯塔|在岸上。", "夜里。旧灯塔|在岸上，没有人。"],
+  ["灯塔在岸上。雾来了|。", "火塔在岸上。雾来了|。船来。"],
+  ["潮起。潮落。潮起。|", "夜。潮起。潮落。潮起。|船来。潮起。"],
 ];
 test.each(cases)("who writes at %s goes on at %s", (before, after) => {
   const field = document.body.appendChild(document.createElement("textarea"));

@@ -10,10 +10,22 @@ export function keepCaret(show: () => void): void {
   flushSync(show);
   // Numbers and dates don't tell where it is.
   if (!field || before === undefined || start == null || end == null || field.value === before) return;
-  const { value: after } = field;
-  let same = 0;
-  while (same < start && before[same] === after[same]) same++;
-  // What was written before it pushes it on.
-  const shift = same < start ? after.length - before.length : 0;
-  field.setSelectionRange(Math.max(same, start + shift), Math.max(same, end + shift));
+  const placeOf = (at: number) => placeAmongSame(before, field.value, at);
+  field.setSelectionRange(placeOf(start), placeOf(end));
+}
+
+/** Where the same words stand around it, or as many of them as are left. */
+function placeAmongSame(before: string, after: string, at: number): number {
+  for (let length = before.length; length > 1; length >>= 1)
+    for (const [from, to] of [
+      [at - length, at + length],
+      [at - length, at],
+      [at, at + length],
+    ] as const) {
+      const words = before.slice(Math.max(0, from), to);
+      // A short end of the text may stand anywhere.
+      const place = words.length < length ? -1 : after.indexOf(words);
+      if (place >= 0) return place + at - Math.max(0, from);
+    }
+  return Math.min(at, after.length);
 }
