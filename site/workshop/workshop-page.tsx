@@ -335,7 +335,7 @@ function OpenWork({ editor, work, capabilities, onBack }: OpenWorkParts) {
       {previewed === work.id && (
         <IpDialog title={t("ip.label.readonly")} wide onClose={() => setPreviewed("")}>
           <div className="dlg-body">
-            <WorkContent work={work} token={capabilities.media_token} />
+            <WorkContent work={work} token={capabilities.media_token} begin={selected} />
           </div>
         </IpDialog>
       )}
