@@ -41,6 +41,19 @@ test("a visitor finds a novel, reads on, and is in the same chapter the next day
   expect(await nextDay.page.evaluate(() => scrollY)).toBe(0);
 });
 
+test("whoever comes back to a comic goes on at the picture where they were", async () => {
+  const { page, visit } = web;
+  await visit("/comics", null);
+  await page.locator(".lip-card").first().click();
+  await page.locator(".lip-comic").waitFor();
+  await page.evaluate(() => scrollTo(0, 900));
+  await page.getByRole("link", { name: "探索" }).first().click();
+  await page.locator(".lip-comic").waitFor({ state: "detached" });
+  await page.goBack();
+  await page.locator(".lip-comic").waitFor();
+  expect(await page.evaluate(() => scrollY)).toBe(900);
+});
+
 test("a motion comic plays with its subtitles", async () => {
   const { page, visit } = web;
   await visit("/dramas/after-the-ebb");

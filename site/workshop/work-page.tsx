@@ -1,10 +1,12 @@
 import { useState } from "react";
-import { Link, useNavigate, useParams } from "react-router";
+import { Link, useLocation, useNavigate, useParams } from "react-router";
 import type { CreativeWork, PublicWork, WorkKind } from "../../contract/works";
 import { Button, TextLink } from "../controls/pieces";
+import { useKept } from "../controls/reader";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
+import { createPlace, usePlace } from "../controls/use-place";
 import { normalizeUiLanguage, uiLanguages } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { signInPath } from "../requests/return-path";
@@ -30,6 +32,8 @@ export function IpWorkPage({ kind = "novel" }: { kind?: WorkKind }) {
     { isReadOnce: true },
   );
   usePageName(work?.title ?? t(`ip.library.${kind}`));
+  // A novel knows the chapter, too.
+  usePlace(useKept(`work ${useLocation().key}`, createPlace), !!work && work.kind !== "novel");
   return (
     <main id="l-main" className="content lip-site">
       <IpMobileToolbar />
