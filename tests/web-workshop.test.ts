@@ -269,7 +269,8 @@ test("what is held, focused or written in stays the same row when another tab ad
   // One that is deleted elsewhere leaves nothing that letters would press, and none of them in the next one.
   await bodyOf(page).focus();
   const { version, content, title } = await novel.stored();
-  const chapters = content.chapters?.filter(one => one.text !== "雾");
+  const left = content.chapters?.filter(one => one.text !== "雾") ?? [];
+  const chapters = [{ title: "引子", text: "" }, ...left];
   await author.put(`/ip/works/${novel.id}`, { version, title, content: { ...content, chapters } });
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await expect.poll(() => textOf(page)).toBe("灯");

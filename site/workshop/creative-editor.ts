@@ -215,14 +215,15 @@ export async function meetOthers(editor: CreativeEditor, listed: CreativeWork): 
   }
 }
 
-/** The open chapter stays open, wherever it stands by now. */
+/** The open chapter stays open, wherever it stands by now. What follows the one before it takes the place of one that has gone. */
 function takeNewest(editor: CreativeEditor, before: CreativeWork, newest: CreativeWork): void {
   const { selected } = editor.state;
   followContent(before.content, newest.content);
   beginAnewWith(newest.content);
-  const open = before.content.chapters?.[selected];
-  const now = newest.content.chapters?.findIndex(row => open && rowKey(row) === rowKey(open)) ?? -1;
-  change(editor, { work: newest, selected: now < 0 ? selected : now });
+  const now = newest.content.chapters?.map(rowKey) ?? [];
+  const places = before.content.chapters?.slice(0, selected + 1).map(row => now.indexOf(rowKey(row))) ?? [];
+  const last = places.findLastIndex(place => place >= 0);
+  change(editor, { work: newest, selected: (places[last] ?? -1) + (last === selected ? 0 : 1) });
 }
 
 /** Chapters and planned ones are known as what they were here. */
