@@ -177,8 +177,10 @@ test("a manuscript is looked through before it is stored, and an administrator p
   await taken.waitFor({ state: "detached" });
   await office.page.keyboard.type("山名写错了。");
   expect(await opinion.inputValue()).toBe("山名写错了。");
+  await office.page.setViewportSize({ width: 390, height: 700 });
   await office.page.getByRole("button", { name: "退回修改" }).click();
-  await office.page.getByText("借来的山：这项内容已经处理过了。").waitFor();
+  const refusal = office.page.getByText("借来的山：这项内容已经处理过了。");
+  await expect.poll(async () => (await refusal.boundingBox())?.y).toBeGreaterThan(0);
   await visit(`/stories/${work?.id}`, null);
   await page.getByText("盐是最后一班船带来的。").waitFor();
 });

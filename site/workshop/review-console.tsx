@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
-import { Outcome } from "../controls/outcome";
+import { Failure, Outcome } from "../controls/outcome";
 import { Button, Choices, TextLink } from "../controls/pieces";
 import { useKept, useWords } from "../controls/reader";
 import { change, usePart } from "../controls/store";
@@ -102,7 +102,7 @@ function Reviews() {
         <TextLink to="/workshop">{t("ip.action.back")}</TextLink>
       </header>
       <div className="lip-queue" aria-busy={queue.isLoading}>
-        <Outcome of={{ notice: "", failure: queue.failure || decide.failure }} />
+        <Outcome of={{ notice: "", failure: queue.failure || (review ? "" : decide.failure) }} />
         {items.map(one => (
           <button
             key={one.revision_id}
@@ -133,6 +133,7 @@ function Reviews() {
             )}
           </div>
           <footer>
+            {decide.failure && <Failure text={decide.failure} />}
             <IpField label={t("ip.label.review_note")}>
               <textarea
                 rows={3}
