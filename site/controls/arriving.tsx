@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, use, useEffect, useRef } from "react";
+import { letScroll } from "../../kit/dialogs";
 import { Failure } from "./outcome";
 import { TextButton } from "./pieces";
 import type { Loaded } from "./use-loaded";
@@ -33,11 +34,13 @@ export function ArrivingText<Value>({ of, children, ...language }: TextParts<Val
   const body = useRef<HTMLDivElement>(null);
   const isHere = of.value !== undefined;
   useEffect(() => {
-    // The keys that scroll work where the focus is. Whoever has gone on to a button stays there.
-    if (isHere && document.activeElement?.matches("dialog")) body.current?.focus();
+    // Whoever has gone on to a button stays there.
+    if (!isHere || !body.current || !document.activeElement?.matches("dialog")) return;
+    letScroll(body.current);
+    body.current.focus();
   }, [isHere]);
   return (
-    <div ref={body} className="dlg-body" tabIndex={-1} {...language}>
+    <div ref={body} className="dlg-body" {...language}>
       <Arriving of={of}>{children}</Arriving>
     </div>
   );
