@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import type { WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
@@ -92,8 +93,8 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
   const publish = async () => {
     const place = here(char_card ? "vozi" : "汐屿轮回");
     const isOut = await publishWork(editor, isBooked ? new Date(time) : null, place, !application);
-    // Whoever has opened the dialog again meanwhile has something else in mind.
-    if (isOut && body.current) onClose();
+    // Whoever has opened the dialog again meanwhile has something else in mind. At once, or it would still say that it is done.
+    if (isOut && body.current) flushSync(onClose);
   };
   return (
     <Dialog
