@@ -125,7 +125,7 @@ function RealName({ profile: { real_verified, has_realname } }: { profile: Profi
         </Form>
       )}
       {has_realname && !real_verified && <p className="l-info">实名信息已提交，请等待管理员审核。</p>}
-      <Outcome of={submitRealName} holds={has_realname && !real_verified} />
+      {!real_verified && <Outcome of={submitRealName} holds={has_realname} />}
     </section>
   );
 }
