@@ -276,6 +276,10 @@ test("a card is made of somebody, published, and played", async () => {
   await press("创建并编辑");
   await page.getByText("开场白", { exact: true }).waitFor();
   await driven.screenshot("bonds-card");
+  const nothing = { name: "a.png", mimeType: "image/png", buffer: Buffer.from("ftypheic") };
+  await page.locator(".bd-cardface input").setInputFiles(nothing);
+  await page.getByText("这张图片无法读取，请换一张。").waitFor();
+  await page.locator(".bd-face img").waitFor();
   await press("发布到角色卡库");
   await page.getByText("已发布到vozi → 角色卡库。").waitFor();
   await page.getByRole("button", { name: "关闭" }).click();

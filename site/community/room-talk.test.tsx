@@ -13,6 +13,7 @@ test("pictures of messages that came back together go out, however many they are
   const sent: { content: string; images: string[] }[] = [];
   const answers: Later<Response>[] = [];
   let pictures = 0;
+  vi.stubGlobal("createImageBitmap", async () => ({ close() {} }));
   vi.stubGlobal("fetch", async (path: string, { body }: { body?: string } = {}) => {
     if (path.includes("/upload")) return Response.json({ code: 0, data: { url: `${++pictures}.png` } });
     if (!body) return Response.json({ code: 0, data: { items: [] } });

@@ -4,6 +4,7 @@ import { pictureTypes, typeOfFile } from "../../contract/media-path";
 import { type MediaAnswer, type MessageRow, STYLE_OF_WORK } from "../../contract/play";
 import { speechUnits } from "../../contract/speech";
 import { dayAndTime } from "../../kit/dates";
+import { needPicture } from "../../kit/need-picture";
 import { spokenLanguage } from "../../kit/text-language";
 import { fileName, startOf } from "../../story/plain-text";
 import { ask } from "../controls/ask";
@@ -151,6 +152,7 @@ export function MediaPanel({
       const type = typeOfFile(file);
       if (file.size > LONGEST_FILE || !(types as readonly string[]).includes(type))
         throw new Error("请选择支持的格式，单个文件上限为 8 MiB。");
+      await needPicture(file);
       const url = await readDataUrl(file.slice(0, file.size, type), "文件读取失败，请重新选择。");
       await change("media", { action: "attach", kind, name: file.name, url });
       setNew(true);

@@ -1,4 +1,5 @@
 import type { UploadAnswer, UploadRequest } from "../../contract/studio";
+import { needPicture } from "../../kit/need-picture";
 import { siteApi } from "./site-api";
 
 const MB = 1_048_576;
@@ -26,6 +27,7 @@ export const isVideoUrl = (address: string): boolean =>
   /^data:video\//i.test(address) || /\.(?:mp4|webm|mov)(?:$|[?#])/i.test(address.slice(0, 4096));
 
 async function upload(file: File, failure?: string): Promise<string> {
+  await needPicture(file);
   const request: UploadRequest = { data_url: await readDataUrl(file, failure) };
   // Sent again, it does no harm, and nobody has to remember it until then.
   const request_id = crypto.randomUUID();

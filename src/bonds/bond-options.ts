@@ -3,6 +3,7 @@ import { asDanger } from "../../kit/dialogs";
 import { choices, selectField, tick, trimmedEntry } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
 import { html } from "../../kit/markup";
+import { needPicture } from "../../kit/need-picture";
 import type { PageContext } from "../../kit/page-context";
 import { withoutEmphasis } from "../../kit/reply-text";
 import { sayAloud } from "../../kit/system-voices";
@@ -83,15 +84,8 @@ async function readAvatar(file: unknown): Promise<string> {
   if (!(file instanceof File) || file.size === 0) return "";
   if (file.size > LARGEST_AVATAR || !avatarTypes.includes(file.type))
     throw new Error("请选择 2 MiB 以内的 PNG、JPEG 或 WebP 图片");
-  try {
-    const picture = new Image();
-    picture.src = `data:${file.type};base64,${encodeBase64(new Uint8Array(await file.arrayBuffer()))}`;
-    // A file that isn't what its name says would take the place of a portrait, and show nothing.
-    await picture.decode();
-    return picture.src;
-  } catch (cause) {
-    throw new Error("读取头像失败", { cause });
-  }
+  await needPicture(file, "读取头像失败");
+  return `data:${file.type};base64,${encodeBase64(new Uint8Array(await file.arrayBuffer()))}`;
 }
 
 function chatText({ character: { name }, title, saveName, messages }: Bond): string {

@@ -6,6 +6,7 @@ import { failureText, showStatus } from "../../kit/failures";
 import { icon } from "../../kit/icons";
 import { lastChosen } from "../../kit/last-chosen";
 import { fill, html, type Markup, runActs } from "../../kit/markup";
+import { needPicture } from "../../kit/need-picture";
 import type { PageContext } from "../../kit/page-context";
 import { systemVoices } from "../../kit/system-voices";
 import { bookArt, button } from "../../kit/world-ui";
@@ -244,7 +245,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     input.value = "";
     try {
       if (!file.type.startsWith("image/")) throw new Error("请选择头像图片。");
-      const asset = await lastChosen(`${draft.id}.cover`, readAsset(file), () => draft.book.cover);
+      const asset = await lastChosen(`${draft.id}.cover`, needPicture(file).then(readAsset), () => draft.book.cover);
       if (!asset) return;
       const { data } = asset;
       meetNewBook();

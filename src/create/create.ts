@@ -7,6 +7,7 @@ import { showText } from "../../kit/field-steps";
 import { lists } from "../../kit/form-fields";
 import { lastChosen } from "../../kit/last-chosen";
 import { nothing, stage } from "../../kit/markup";
+import { needPicture } from "../../kit/need-picture";
 import type { PageContext } from "../../kit/page-context";
 import { stepOfKey } from "../../kit/save-key";
 import { redraw } from "../../kit/world-redraw";
@@ -431,7 +432,13 @@ async function takeFiles(view: View, draft: Draft, field: HTMLInputElement): Pro
 /** One that can't be read is named, and keeps out no other. False when none has come in. */
 async function addAssets(ctx: PageContext, draft: Draft, files: File[]): Promise<boolean> {
   const refuse = ({ name }: File, error: unknown) => ctx.toast(`「${name}」未能导入：${failureText(error)}`, "error");
-  const read = await Promise.all(files.map(file => readAsset(file).catch(error => refuse(file, error))));
+  const read = await Promise.all(
+    files.map(file =>
+      needPicture(file)
+        .then(readAsset)
+        .catch(error => refuse(file, error)),
+    ),
+  );
   const assets = read.filter(asset => !!asset);
   draft.book.assets = [...(draft.book.assets ?? []), ...assets];
   return assets.length > 0;
@@ -442,7 +449,7 @@ async function choosePicture(draft: Draft, path: string, [file]: File[]): Promis
     const [record, name] = targetOf(draft.book, path) ?? [];
     return textOf(record?.[name ?? ""]);
   };
-  const asset = await lastChosen(`${draft.id}.${path}`, readAsset(file as File), standing);
+  const asset = await lastChosen(`${draft.id}.${path}`, needPicture(file as File).then(readAsset), standing);
   return !!asset && writeField(draft.book, path, { type: "text", checked: false, value: asset.data });
 }
 
