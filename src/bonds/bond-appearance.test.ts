@@ -45,6 +45,21 @@ test("whoever closes the dialog during an order and opens it again reads there h
   expect(order()?.disabled).toBe(false);
 });
 
+test("whoever closes the dialog during a painting is told that it has ended with that", () => {
+  const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
+  const settings = { mediaModels: { image: { model: "painter" } } };
+  const paint = vi.fn((_request: { signal: AbortSignal }) => new Promise(() => {}));
+  const toast = vi.fn();
+  const ctx = { db: { bonds: [bond], settings }, api: { generateMessageMedia: paint }, toast };
+  for (const isPainting of [false, true]) {
+    portraitDialog(ctx as unknown as PageContext, bond, () => {});
+    if (isPainting) document.querySelector<HTMLElement>("[data-draw]")?.click();
+    document.querySelector("dialog")?.close();
+    expect(toast).toHaveBeenCalledTimes(Number(isPainting));
+  }
+  expect(paint.mock.lastCall?.[0].signal.aborted).toBe(true);
+});
+
 test("whoever orders a portrait by keyboard goes on at its button", async () => {
   const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
   const settings = { mediaModels: { image: { model: "painter" } } };

@@ -81,7 +81,11 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
   showPortrait();
   keepEntries(ctx, box, bond.id);
   draw.addEventListener("click", () => void whileResting(draw, paint));
-  box.addEventListener("close", () => drawing?.abort());
+  box.addEventListener("close", () => {
+    if (!draw.disabled) return;
+    drawing?.abort();
+    ctx.toast("已停止生成画像。");
+  });
 }
 
 /** The outside service's own name for its key, beside the keys of the models. */
