@@ -15,7 +15,7 @@ import { sayAloud } from "../kit/system-voices";
 import { redraw } from "../kit/world-redraw";
 import { avatar, dropBrokenPictures, mediaUrl } from "../kit/world-ui";
 import type { AudioProfile } from "./bonds/companion-host";
-import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
+import { closeMicrophone, openMicrophone, recordUtterance } from "./bonds/companion-voice";
 
 declare global {
   var companion: CompanionBridge;
@@ -91,6 +91,8 @@ let profile: Profile | undefined;
 let isBusy = false;
 /** The voice call that is going on. */
 let call: AbortController | undefined;
+/** One was asked for on the page of companions during an answer, and begins after it. */
+let isCallWanted = false;
 
 const isTask = (): boolean => purpose.value === "task";
 const say = (text: string, isFailure?: boolean): void => showStatus(status, text, isFailure);
@@ -217,11 +219,13 @@ async function submit(): Promise<void> {
     clearDraft();
     say((!isForOffice && profile?.notice) || "");
   } catch (error) {
+    isCallWanted = false;
     say(failureText(error), true);
   }
   isBusy = false;
   showControls();
   input.focus();
+  if (isCallWanted) void startCall(converse);
 }
 
 function addTask({ id, title, goal }: Task): void {
@@ -242,6 +246,7 @@ async function ask(operation: string, value: string): Promise<void> {
 }
 
 async function startCall(work: (stream: MediaStream, signal: AbortSignal) => Promise<void>): Promise<void> {
+  isCallWanted = isBusy;
   if (isBusy || call || !profile) return;
   call = new AbortController();
   const { signal } = call;
@@ -252,13 +257,13 @@ async function startCall(work: (stream: MediaStream, signal: AbortSignal) => Pro
     signal.throwIfAborted();
     if (!profile.canTranscribe) throw new Error("请在「设置」中绑定角色通话转录服务，再开启语音。");
     // It stays open for the whole call: without it the browser lets no sound begin by itself.
-    stream = await openMicrophone();
+    stream = await openMicrophone(signal);
     await work(stream, signal);
   } catch (error) {
     const isEnded = call.signal.aborted;
     say(isEnded ? "语音已结束。" : failureText(error), !isEnded);
   }
-  for (const track of stream?.getTracks() ?? []) track.stop();
+  closeMicrophone(stream);
   call = undefined;
   showControls();
 }
@@ -271,12 +276,11 @@ async function converse(stream: MediaStream, signal: AbortSignal): Promise<void>
     const text = String(await companion.request("transcribe", bytes));
     signal.throwIfAborted();
     say("正在回复…");
-    const answer = String(
-      await companion.request("chat", text).catch(error => {
-        keepWords(text);
-        throw error;
-      }),
-    );
+    const draft = input.value;
+    keepWords(text);
+    const answer = String(await companion.request("chat", text));
+    input.value = draft;
+    keepDraft();
     signal.throwIfAborted();
     showNewest();
     say("正在朗读…");
@@ -306,7 +310,7 @@ async function hear(stream: MediaStream, signal: AbortSignal): Promise<Uint8Arra
   return bytes;
 }
 
-/** What was said and not answered can be sent by hand. */
+/** What was said waits for its answer in the draft, also when the panel closes. Without one it can be sent by hand. */
 function keepWords(text: string): void {
   writeInto(input, [input.value, text].filter(Boolean).join("\n"));
 }

@@ -212,18 +212,19 @@ test("the microphone closes for whoever turns from the chat to something else", 
 });
 
 /** Whoever listens in a page hears this. */
-function hum(): void {
+function hum(seconds: number): void {
   navigator.mediaDevices.getUserMedia = async () => {
     const context = new AudioContext();
     const [voice, stream] = [new OscillatorNode(context), new MediaStreamAudioDestinationNode(context)];
     voice.connect(stream);
     voice.start();
+    voice.stop(context.currentTime + seconds);
     return stream.stream;
   };
 }
 
 test("what was dictated is written also when its speaker ends it by the button, or turns to another page", async () => {
-  await page.evaluate(hum);
+  await page.evaluate(hum, 60);
   const draft = page.locator("[name=draft]");
   const ends = [() => press("结束语音"), () => page.locator("[data-page=worlds]").click()];
   for (const end of ends) {
@@ -330,6 +331,29 @@ test("the small window shows who is here, answers, follows the settings, and goe
   arrive();
   await panel.getByText("灯我来拿。").waitFor();
   expect(await panel.getByRole("textbox").inputValue()).toBe("");
+  // A call that was asked for during an answer begins after it, and what is said there waits for its own as well.
+  await panel.evaluate(hum, 1);
+  const said = "我想沿着河边再走一段。";
+  let fail = () => {};
+  const failure = new Promise<void>(done => (fail = done));
+  const letter = new Promise<void>(done => (arrive = done));
+  service.reply(({ prompt }) => {
+    if (prompt === said) return failure.then(() => ({ status: 500 }));
+    return prompt === "说说话？" ? letter.then(() => "好。") : undefined;
+  });
+  await panel.getByRole("textbox").fill("说说话？");
+  await panel.getByRole("button", { name: "发送" }).click();
+  await press("语音通话");
+  arrive();
+  await panel.getByRole("status").getByText("正在回复").waitFor();
+  await expect.poll(() => panel.getByRole("textbox").inputValue()).toBe(said);
+  await panel.close({ runBeforeUnload: true });
+  await until(() => panel.isClosed());
+  fail();
+  await press("澜庭助手");
+  panel = await driven.otherPage("陪伴聊天");
+  await expect.poll(() => panel.getByRole("textbox").inputValue()).toBe(said);
+  service.reply();
   // What was to be a task doesn't become a letter.
   await panel.getByLabel("消息用途").selectOption("task");
   await panel.getByRole("textbox").fill("列一张清单");
@@ -340,7 +364,7 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.getByRole("button", { name: "派发任务" }).waitFor();
   expect(await panel.getByRole("textbox").inputValue()).toBe("列一张清单");
   // What is dictated into it is written also when its speaker ends it by the button.
-  await panel.evaluate(hum);
+  await panel.evaluate(hum, 60);
   await panel.getByRole("button", { name: "语音" }).click();
   await panel.getByText("正在听").waitFor();
   await panel.waitForTimeout(500);

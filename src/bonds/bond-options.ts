@@ -13,7 +13,7 @@ import { fileName } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 import { replyTo } from "./bond-replies";
 import { changeBond, pageOf, showChange, workOf } from "./bonds-page";
-import { openMicrophone, recordUtterance } from "./companion-voice";
+import { closeMicrophone, openMicrophone, recordUtterance } from "./companion-voice";
 import { mailOptions } from "./letters";
 
 const LARGEST_AVATAR = 2 * 1024 * 1024;
@@ -161,7 +161,7 @@ async function listen(ctx: PageContext, bond: Bond): Promise<Uint8Array | undefi
   const watch = setInterval(() => chat?.checkVisibility() || end.abort(), 500);
   let stream: MediaStream | undefined;
   try {
-    stream = await openMicrophone();
+    stream = await openMicrophone(end.signal);
     ctx.toast("可以开始说话");
     return await recordUtterance(stream, end.signal);
   } catch (error) {
@@ -170,7 +170,7 @@ async function listen(ctx: PageContext, bond: Bond): Promise<Uint8Array | undefi
   } finally {
     clearInterval(watch);
     work.dictation = undefined;
-    for (const track of stream?.getTracks() ?? []) track.stop();
+    closeMicrophone(stream);
     showChange(ctx.db, bond);
   }
 }

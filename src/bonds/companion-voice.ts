@@ -10,14 +10,24 @@ const STILL_MS = 5 * SAMPLE_MS;
 const LONGEST_SPEECH_MS = 40_000;
 const LONGEST_WAIT_MS = 60_000;
 
-/** Opens the microphone; the host asks the user first, every time. */
-export async function openMicrophone(): Promise<MediaStream> {
+/** Opens the microphone; the host asks the user first, every time. Whoever ends it by the signal needn't answer before. */
+export async function openMicrophone(signal: AbortSignal): Promise<MediaStream> {
+  signal.throwIfAborted();
+  const opening = navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: true, noiseSuppression: true } });
+  const end = new Promise<never>((_done, failed) => signal.addEventListener("abort", () => failed(signal.reason)));
   try {
-    return await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: true, noiseSuppression: true } });
+    return await Promise.race([opening, end]);
   } catch (cause) {
+    // It may be allowed yet.
+    opening.then(closeMicrophone, () => {});
+    signal.throwIfAborted();
     const isRefused = cause instanceof DOMException && cause.name === "NotAllowedError";
     throw new Error(isRefused ? "未获准使用麦克风。" : "没有找到可用的麦克风，请检查设备后再试。", { cause });
   }
+}
+
+export function closeMicrophone(stream?: MediaStream): void {
+  for (const track of stream?.getTracks() ?? []) track.stop();
 }
 
 /** Records until the speaker pauses, or ends it by the signal. Only the finished clip leaves the page. */
