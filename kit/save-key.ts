@@ -19,5 +19,5 @@ export function stepOfKey(event: KeyboardEvent): "back" | "forth" | undefined {
 }
 
 /** The letter that is pressed with Ctrl or ⌘. On a keyboard without Latin letters the key is known by its place. */
-const commandOf = ({ ctrlKey, metaKey, altKey, key, code }: KeyboardEvent): string | false =>
+export const commandOf = ({ ctrlKey, metaKey, altKey, key, code }: KeyboardEvent): string | false =>
   (ctrlKey || metaKey) && !altKey && (/^[a-z]$/i.test(key) ? key : code.replace("Key", "")).toLowerCase();

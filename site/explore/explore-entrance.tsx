@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from "react";
+import { commandOf } from "../../kit/save-key";
 import { listen } from "../requests/listen";
 import { RealmExplorer, type RealmParts } from "./realm-explorer";
 
@@ -16,8 +17,9 @@ export function ExploreEntrance({ search, ...map }: RealmParts & { search: RefOb
   return <RealmExplorer {...map} />;
 }
 
-function isSearchKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  if (ctrlKey || metaKey) return key.toLowerCase() === "k";
+function isSearchKey(event: KeyboardEvent): boolean {
+  const command = commandOf(event);
+  if (command) return command === "k";
   const isWriting = document.activeElement?.matches("input, textarea, select, [contenteditable]");
-  return key === "/" && !altKey && !isWriting;
+  return event.key === "/" && !event.altKey && !isWriting;
 }

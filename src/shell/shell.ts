@@ -15,6 +15,7 @@ import type { PageContext, PageKey, SettingsTab } from "../../kit/page-context";
 import { tellOfCutPaste } from "../../kit/pasted-text";
 import { renamePictures } from "../../kit/picture-address";
 import { pressOnce } from "../../kit/press-once";
+import { commandOf } from "../../kit/save-key";
 import { showWhenTypeset } from "../../kit/typefaces";
 import { dropBrokenPictures } from "../../kit/world-ui";
 import { createWrites } from "../../library/writes";
@@ -248,8 +249,7 @@ function connectTools(ctx: PageContext, openQuick: () => void): void {
   pressOnce();
   stepByField();
   addEventListener("keydown", event => {
-    const isShortcut = event.key.toLowerCase() === "k" && (event.ctrlKey || event.metaKey);
-    if (!isShortcut || document.querySelector("dialog[open]")) return;
+    if (commandOf(event) !== "k" || document.querySelector("dialog[open]")) return;
     event.preventDefault();
     openQuick();
   });
