@@ -6,7 +6,7 @@ const keys: [key: string, code: string, changes: Partial<KeyboardEvent>, command
   ["K", "KeyK", { metaKey: true }, "k"],
   ["л", "KeyK", { ctrlKey: true }, "k"],
   ["t", "KeyK", { ctrlKey: true }, "t"],
-  ["k", "KeyK", {}, false],
+  ["k", "KeyK", { ctrlKey: false, metaKey: false }, false],
   ["k", "KeyK", { ctrlKey: true, altKey: true }, false],
 ];
 test.each(keys)("%s on %s with %o is the command %s", (key, code, changes, command) =>
