@@ -163,6 +163,7 @@ test("what a character notes comes behind the reader's own words for it", async 
   const { page, site, visit } = web;
   const requests = site.record();
   await visit("/xiyu?character=ferryman", "reader@example.com");
+  await page.getByRole("button", { name: "沉浸" }).click();
   await page.getByRole("button", { name: "记忆增强" }).click();
   const summary = page.getByLabel("记忆总结", { exact: true });
   await summary.fill("1. 说到了船。");
@@ -177,4 +178,7 @@ test("what a character notes comes behind the reader's own words for it", async 
   await expect.poll(() => summary.inputValue()).toBe("1. 说好了坐船。\n2. 起风了。");
   await save.click();
   await page.getByText("已保存 ✓").waitFor();
+  await page.keyboard.press("Escape");
+  await summary.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "退出沉浸" }).waitFor();
 });

@@ -206,7 +206,10 @@ function useWholeWindow(): [isWhole: boolean, setWhole: (isWhole: boolean) => vo
   useEffect(() => {
     if (!isWhole) return;
     document.body.classList.add("immersive");
-    const heed = (event: KeyboardEvent) => event.key === "Escape" && !event.defaultPrevented && setWhole(false);
+    const heed = ({ key, defaultPrevented }: KeyboardEvent) => {
+      // It closes a dialog first.
+      if (key === "Escape" && !defaultPrevented && !document.querySelector("dialog:modal")) setWhole(false);
+    };
     const leave = listen({ keydown: heed }, document);
     return () => {
       document.body.classList.remove("immersive");
