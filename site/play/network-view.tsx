@@ -1,4 +1,5 @@
-import { type CSSProperties, useId, useMemo, useState } from "react";
+import { Activity, type CSSProperties, type RefObject, useId, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
 import { PageTurner } from "../controls/page-turner";
 import { TextButton } from "../controls/pieces";
@@ -47,6 +48,12 @@ export function NetworkView({ graph, view: { isWhole, focus }, onView, onReveal 
   const shown = around.slice((page - 1) * AROUND, page * AROUND);
 
   const show = (person: string) => onView({ isWhole: false, focus: focusOn(person) });
+  const centre = useRef<HTMLButtonElement>(null);
+  /** The chart goes, and the focus with it. */
+  function goTo(person: string): void {
+    flushSync(() => show(person));
+    centre.current?.focus();
+  }
   const setWhole = (isWhole: boolean) => onView({ isWhole, focus });
   const setFocus = (focus: Focus) => onView({ isWhole, focus });
 
@@ -77,10 +84,13 @@ export function NetworkView({ graph, view: { isWhole, focus }, onView, onReveal 
               />
             )}
           </div>
-          {isWhole ? (
-            <NetworkChart graph={graph} network={network} chosen={person.id} onChoose={show} />
-          ) : (
+          {/* Whoever comes back from one person finds the chart as large as it was, and at the same place. */}
+          <Activity mode={isWhole ? "visible" : "hidden"}>
+            <NetworkChart graph={graph} network={network} chosen={person.id} onChoose={goTo} />
+          </Activity>
+          {!isWhole && (
             <FocusChart
+              centreButton={centre}
               network={network}
               person={person}
               shown={shown}
@@ -170,6 +180,7 @@ type Person = RelationshipGraph["nodes"][number];
 type Neighbour = { id: string; count: number };
 
 interface FocusProps {
+  centreButton: RefObject<HTMLButtonElement | null>;
   network: Network;
   person: Person;
   shown: Neighbour[];
@@ -179,7 +190,7 @@ interface FocusProps {
   onAll(): void;
 }
 
-function FocusChart({ network, person, shown, pair, onChoose, onAll }: FocusProps) {
+function FocusChart({ centreButton, network, person, shown, pair, onChoose, onAll }: FocusProps) {
   const { centre, around } = placesAround(shown.length);
   const at = (point = centre) => ({ "--x": `${point.x}%`, "--y": `${point.y}%` }) as CSSProperties;
   return (
@@ -197,6 +208,7 @@ function FocusChart({ network, person, shown, pair, onChoose, onAll }: FocusProp
         ))}
       </svg>
       <button
+        ref={centreButton}
         type="button"
         className="centre"
         style={at()}
