@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { addBehind, showText, stepByField, writeInto } from "./field-steps";
 
 stepByField();
@@ -77,6 +77,11 @@ test("the page hears of each step, and of a change when its writer leaves, but n
   type("潮");
   for (const name of ["input", "change", "focusout", "focusin"])
     document.addEventListener(name, () => heard.push(name), true);
+  // A browser tells of what was typed before it takes the focus away.
+  vi.spyOn(field, "blur").mockImplementationOnce(() => {
+    tell("change");
+    HTMLElement.prototype.blur.call(field);
+  });
   press("z");
   expect(heard).toEqual(["input"]);
   field.blur();

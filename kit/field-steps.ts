@@ -148,7 +148,7 @@ const tellChange = ({ target }: Event): unknown => target?.dispatchEvent(new Eve
 
 /** The browser brings a caret into sight that comes with the focus. For the page, that has never gone. */
 function showCaret(field: TextField): void {
-  const types = ["blur", "focusout", "focus", "focusin"];
+  const types = ["change", "blur", "focusout", "focus", "focusin"];
   const hide = (event: Event) => event.stopImmediatePropagation();
   for (const type of types) addEventListener(type, hide, true);
   field.blur();
