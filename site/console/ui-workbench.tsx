@@ -207,6 +207,8 @@ function Colours({ bench: { theme } }: BenchParts) {
 
 function Background({ bench: { background } }: BenchParts) {
   const set = useField();
+  const uploadBackground = (url: string, file: File) =>
+    set("background", { type: isFilm(file) ? "video" : "image", url });
   return (
     <Part legend="② 全站背景">
       <Choice
@@ -219,13 +221,7 @@ function Background({ bench: { background } }: BenchParts) {
           ["video", "视频背景"],
         ]}
       />
-      <Upload
-        path="background.url"
-        accept={media}
-        failure="背景上传失败："
-        done="背景"
-        put={(url, file) => set("background", { type: isFilm(file) ? "video" : "image", url })}
-      >
+      <Upload path="background.url" accept={media} failure="背景上传失败：" done="背景" put={uploadBackground}>
         上传背景图/视频（≤30MB）
       </Upload>
       {background.url && (
@@ -240,7 +236,7 @@ function Background({ bench: { background } }: BenchParts) {
 
 function Mascot({ bench: { mascot, mascots } }: BenchParts) {
   const set = useField();
-  const putMascot = (url: string, file: File) => {
+  const uploadMascot = (url: string, file: File) => {
     set("mascot.type", isFilm(file) ? "video" : "image");
     set("mascot.url", url);
   };
@@ -256,7 +252,7 @@ function Mascot({ bench: { mascot, mascots } }: BenchParts) {
           ["video", "视频看板娘"],
         ]}
       />
-      <Upload path="mascot.url" accept={media} failure="看板娘上传失败：" done="看板娘素材" put={putMascot}>
+      <Upload path="mascot.url" accept={media} failure="看板娘上传失败：" done="看板娘素材" put={uploadMascot}>
         上传看板娘图/视频（≤30MB）
       </Upload>
       {mascot.url && (
@@ -288,6 +284,7 @@ function Mascot({ bench: { mascot, mascots } }: BenchParts) {
 
 function Brand({ bench: { title, logo, favicon } }: BenchParts) {
   const set = useField();
+  const uploadLogo = (url: string) => set("logo", { type: "image", front: "", back: "", url });
   return (
     <Part legend="④ 品牌">
       <Text label="站点标题（浏览器标签页显示）" path="title" value={title} />
@@ -306,13 +303,7 @@ function Brand({ bench: { title, logo, favicon } }: BenchParts) {
         <option value="text">文字 Logo</option>
         <option value="image">图片 Logo</option>
       </select>
-      <Upload
-        path="logo.url"
-        accept={signs}
-        failure="Logo 上传失败："
-        done="Logo 图片"
-        put={url => set("logo", { type: "image", front: "", back: "", url })}
-      >
+      <Upload path="logo.url" accept={signs} failure="Logo 上传失败：" done="Logo 图片" put={uploadLogo}>
         上传 Logo 图片
       </Upload>
       {logo.type !== "image" && (

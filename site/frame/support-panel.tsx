@@ -101,7 +101,11 @@ function Feedback({ memory: { receipt }, onMemory, setTab }: PanelParts) {
   const [wasShort, setShort] = useState(false);
   // The panel may be closed before the answer comes.
   const told = useTold("outcome of support");
-  const { fields, write, sending } = useWriting<OwnTicket>(
+  const {
+    fields,
+    write,
+    sending: submitFeedback,
+  } = useWriting<OwnTicket>(
     { content: "", contact: "" },
     async ({ content, contact, category = "投诉" }) => {
       onMemory({ receipt: undefined });
@@ -118,7 +122,7 @@ function Feedback({ memory: { receipt }, onMemory, setTab }: PanelParts) {
 
   function submit(): void {
     setShort(isShort);
-    if (!isShort) void sending.run();
+    if (!isShort) void submitFeedback.run();
   }
 
   return (
@@ -182,8 +186,8 @@ function Feedback({ memory: { receipt }, onMemory, setTab }: PanelParts) {
             {failure}
           </p>
         )}
-        <Button type="submit" className="primary" disabled={sending.isBusy}>
-          {t(sending.isBusy ? "ip.label.loading" : "support.new")}
+        <Button type="submit" className="primary" disabled={submitFeedback.isBusy}>
+          {t(submitFeedback.isBusy ? "ip.label.loading" : "support.new")}
         </Button>
       </Form>
     </>

@@ -138,7 +138,7 @@ export async function loadWork(editor: CreativeEditor, id: string): Promise<void
   change(editor, { busy: "load", error: null });
   try {
     const [work, drafts] = await Promise.all([fetchWork(id), findDrafts(editor.userId, id)]);
-    if (own === editor.wanted) showWork(editor, work, drafts);
+    if (own === editor.wanted) openWork(editor, work, drafts);
   } catch (error) {
     if (own === editor.wanted) change(editor, { error });
   }
@@ -155,7 +155,7 @@ export async function openNew(
   const { work } = await making;
   const drafts = await findDrafts(editor.userId, work.id);
   if (own === editor.wanted) {
-    showWork(editor, work, drafts);
+    openWork(editor, work, drafts);
     return work;
   }
   editor.onStored(work);
@@ -163,7 +163,7 @@ export async function openNew(
 }
 
 /** Shows a work as the service has it, with what was written on it and not saved. */
-function showWork(editor: CreativeEditor, work: CreativeWork, drafts: FoundDrafts): void {
+function openWork(editor: CreativeEditor, work: CreativeWork, drafts: FoundDrafts): void {
   const { wanted } = editor;
   leaveWork(editor);
   const { restored, setAside } = takeUpDrafts(drafts, work);
