@@ -4,6 +4,7 @@ import type { KeptModel } from "../../contract/administration";
 import { createScreen, later } from "../controls/rendering";
 import { AdminContext, createAdminData } from "./admin-data";
 import { ModelManagement } from "./model-management";
+import { QuestionDialog } from "./question-dialog";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -54,4 +55,34 @@ test("a model shows what was saved, by whomever and though the list can't be rea
   models = models.slice(1);
   await screen.press("保存");
   await vi.waitFor(() => expect(prices()).toEqual(["1"]));
+});
+
+test("a new model's name is there again for whoever closes the question for its price, until the model is added", async () => {
+  const sent: object[] = [];
+  vi.stubGlobal("fetch", async (_path: string, { body }: RequestInit) => {
+    if (body) sent.push(JSON.parse(body as string));
+    return Response.json({ code: 0, data: { models: [] } });
+  });
+  const screen = createScreen();
+  await screen.draw(
+    <AdminContext value={createAdminData()}>
+      <ModelManagement />
+      <QuestionDialog />
+    </AdminContext>,
+  );
+  const field = () => document.querySelector("dialog input") as HTMLInputElement;
+  await screen.press("＋ 新增语言模型");
+  await screen.after(() => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field(), "雾潮-3");
+    field().dispatchEvent(new Event("input", { bubbles: true }));
+  });
+  await screen.press("确定");
+  await screen.press("取消");
+  await screen.press("＋ 新增语言模型");
+  expect(field().value).toBe("雾潮-3");
+  await screen.press("确定");
+  await screen.press("确定");
+  expect(sent).toMatchObject([{ model: "雾潮-3", price: 0.05 }]);
+  await screen.press("＋ 新增语言模型");
+  expect(field().value).toBe("");
 });

@@ -167,6 +167,7 @@ function addModel(admin: AdminData): void {
         type: "price",
         async send(text) {
           await siteApi.post("/admin/models", { provider: "custom", model, label: model, price: readPrice(text) });
+          admin.unsent.delete("model name");
           return "模型已添加";
         },
       },

@@ -21,7 +21,8 @@ function Asked({ question }: { question: Question }) {
   };
   const send = async () => {
     const told = await question.send(text);
-    admin.unsent.delete(name);
+    // Whoever closes the next question comes back to this one.
+    if (admin.state.asked === question) admin.unsent.delete(name);
     close();
     return told;
   };
