@@ -114,6 +114,32 @@ test("whoever works with the keyboard goes on beside what has gone", async () =>
   await expect.poll(focused).toBe("重做");
 });
 
+test("whoever works in the drawer by keyboard goes on there, and from its dialogs on the page", async () => {
+  const { page, visit } = web;
+  await page.setViewportSize({ width: 600, height: 800 });
+  await visit("/social", "reader@example.com");
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+  const menu = page.getByRole("button", { name: "打开导航" });
+  const help = page.getByRole("button", { name: "帮助与反馈" });
+  await menu.press("Enter");
+  await page.evaluate(() => {
+    const offer = { prompt: async () => {}, userChoice: Promise.resolve() };
+    dispatchEvent(Object.assign(new Event("beforeinstallprompt"), offer));
+  });
+  await page.getByRole("button", { name: "安装到设备" }).press("Enter");
+  await expect.poll(focused).toBe("帮助与反馈");
+  await help.press("Enter");
+  await page.getByRole("dialog", { name: "帮助与反馈" }).waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toBe("打开导航");
+
+  await menu.press("Enter");
+  await page.locator(".sidebar .side-section-label").first().click();
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toBe("打开导航");
+  await page.setViewportSize({ width: 1280, height: 800 });
+});
+
 test("messages that are read in the frame are read on the page behind it too", async () => {
   const { another } = web;
   const { page, visit } = await another(true);

@@ -79,7 +79,7 @@ const frontLayer = (): Element => [...document.querySelectorAll("dialog:modal")]
  * of the next one: any other could take something away, too, and without asking.
  */
 function rememberNear(control: HTMLElement): Place["findNear"] {
-  const page = control.closest<HTMLElement>("main, dialog");
+  const page = control.closest<HTMLElement>("main, dialog, .sidebar");
   if (!page) return () => undefined;
   const around: Element[] = [];
   for (let one = control.parentElement; one && page.contains(one); one = one.parentElement) around.push(one);

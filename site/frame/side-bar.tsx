@@ -44,7 +44,8 @@ export function SideBar(parts: SideBarParts) {
         ref={bar}
         className={`sidebar${isDrawer ? " mobile-open" : ""}`}
         aria-label={t("frame.side")}
-        {...(isDrawer && { role: "dialog", "aria-modal": true })}
+        // Whoever presses beside its buttons can still close it by key.
+        {...(isDrawer && { role: "dialog", "aria-modal": true, tabIndex: -1 })}
       >
         <button type="button" className="l-drawer-close" aria-label={t("frame.close")} onClick={onCloseDrawer}>
           <CosmicIcon name="close" />
@@ -81,14 +82,13 @@ export function SideBar(parts: SideBarParts) {
   );
 }
 
-/** While it is a drawer, the focus stays in it, and then goes back to where it was. */
+/** While it is a drawer, the focus stays in it. */
 function useDrawer(isOpen: boolean, onClose: () => void) {
   const bar = useRef<HTMLElement>(null);
   const close = useEffectEvent(onClose);
   useEffect(() => {
     if (!isOpen || !bar.current) return;
     const drawer = bar.current;
-    const before = document.activeElement as HTMLElement | null;
     const frame = requestAnimationFrame(() => controlsIn(drawer)[0]?.focus());
     const heed = (event: KeyboardEvent) => {
       if (event.key === "Escape") close();
@@ -98,7 +98,6 @@ function useDrawer(isOpen: boolean, onClose: () => void) {
     return () => {
       cancelAnimationFrame(frame);
       leave();
-      if (before?.isConnected) before.focus({ preventScroll: true });
     };
   }, [isOpen]);
   return bar;

@@ -132,6 +132,11 @@ function useDrawerState(): [isOpen: boolean, set: (isOpen: boolean) => void] {
     return listen({ mobnav: () => setOpen(true), [SUPPORT_OPEN]: close, popstate: close });
   }, []);
   useEffect(() => listen({ change: () => setOpen(false) }, matchMedia("(max-width: 768px)")), []);
+  // The focus goes back before a dialog that was opened from there notes where it was.
+  useLayoutEffect(() => {
+    const before = document.activeElement as HTMLElement | null;
+    return isOpen ? () => before?.focus({ preventScroll: true }) : undefined;
+  }, [isOpen]);
   useEffect(() => {
     document.body.style.overflow = isOpen ? "hidden" : "";
   }, [isOpen]);
