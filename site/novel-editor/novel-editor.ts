@@ -1,9 +1,10 @@
 import type { NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
+import { failureText } from "../../kit/failures";
 import { element, html } from "../../kit/markup";
 import { onSaveKey } from "../../kit/save-key";
 import { closeByWayBack } from "../../kit/way-back";
 import { drop, polish, polishAll, stopModel, take } from "./novel-revisions";
-import { clearEditor, layOut, messageOf, type NovelEditor, say, toggleReading, write } from "./open-editor";
+import { clearEditor, layOut, type NovelEditor, say, toggleReading, write } from "./open-editor";
 import { type EditsKeeper, keepEdits } from "./unsaved-edits";
 import "./novel-editor.css";
 
@@ -46,7 +47,7 @@ export function open(request: NovelRequest, onClose?: () => void): void {
       if (dialog.open) stop = edit(dialog, novel, request, keeper);
       else keeper.leave();
     } catch (error) {
-      say(dialog, messageOf(error, "无法打开小说。"), true);
+      say(dialog, failureText(error, "无法打开小说。"), true);
       dialog.querySelector(".ui-tide")?.remove();
     }
   }

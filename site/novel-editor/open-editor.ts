@@ -221,14 +221,10 @@ export function say(dialog: HTMLDialogElement, message: string, isFailure = fals
   status.classList.toggle("failed", isFailure);
 }
 
-export const messageOf = (error: unknown, otherwise: string): string =>
-  error instanceof Error && error.message ? failureText(error) : otherwise;
-
 export const tell = ({ dialog }: NovelEditor, message: string, isFailure = false): void =>
   say(dialog, message, isFailure);
 
-export const tellFailure = (editor: NovelEditor, error: unknown): void =>
-  tell(editor, messageOf(error, "操作失败，请重试。"), true);
+export const tellFailure = (editor: NovelEditor, error: unknown): void => tell(editor, failureText(error), true);
 
 export function showChapter(editor: NovelEditor, next: OpenedChapter): void {
   const { novel, parts, contents, gallery, reader } = editor;

@@ -36,7 +36,7 @@ export function describeRequestError(error: unknown): string {
   // Files and parts of the page are fetched without this client, and each browser has its own words for it.
   if (name === "TypeError" && /fetch|network|load failed|module|input stream/i.test(message)) return BROKEN;
   if (message.startsWith("Unable to preload CSS")) return BROKEN;
-  return message ? failureText(error) : "暂时无法完成，请稍后重试。";
+  return failureText(error, "暂时无法完成，请稍后重试。");
 }
 
 type Params = Record<string, string | number | boolean>;
