@@ -106,7 +106,7 @@ inEachHome({ books: [book] }, home => {
     await page.close({ runBeforeUnload: false });
     await until(() => page.isClosed());
     await open();
-    expect(await wish().inputValue()).toBe("再多一座灯塔。");
+    await expect.poll(() => wish().inputValue()).toBe("再多一座灯塔。");
     expect(await page.inputValue("#summary")).toBe("再改一笔");
     await button("恢复本机草稿").click();
     await button("恢复").click();
@@ -155,9 +155,14 @@ inEachHome({ books: [book] }, home => {
     await isKept(page, "这扇窗里的要求。");
     await other.getByLabel("测试消息").fill("那扇窗里的试玩。");
     await isKept(other, "那扇窗里的试玩。");
+    // Each window has its own words for the same field.
+    const otherWish = other.getByRole("textbox", { name: "AI 辅助创作" });
+    await otherWish.fill("那扇窗里的要求。");
+    await otherWish.fill("");
+    await isKept(other, "那扇窗里的要求。", false);
     await page.close({ runBeforeUnload: false });
     await open();
-    expect(await wish().inputValue()).toBe("这扇窗里的要求。");
+    await expect.poll(() => wish().inputValue()).toBe("这扇窗里的要求。");
     await page.fill("#description", "这里写的介绍");
     await save();
     expect(await button("恢复本机草稿").count()).toBe(0);

@@ -3,6 +3,8 @@ import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-mark
 import { readSessionValue, writeSessionValue } from "../requests/page-memory";
 import { change, type Store } from "./store";
 
+const PREFIX = "ltxy-words:";
+
 interface KeptWords {
   /** Whether anything has been written since the page began, beside what came back. */
   areNew(): boolean;
@@ -22,7 +24,7 @@ export function keepWords<State extends object>(
   name: string,
   wordsIn: (state: State) => State | undefined,
 ): KeptWords {
-  const key = `ltxy-words:${name}|`;
+  const key = `${PREFIX}${name}|`;
   const untouched = store.state;
   let found = untouched;
   let mark = "";
@@ -76,4 +78,9 @@ export function keepWords<State extends object>(
       letGo();
     },
   };
+}
+
+/** When what they are about is gone. The text stands in their names behind whose they are. */
+export async function dropWords(about: string): Promise<void> {
+  for (const mark of await allMarks()) if (mark.startsWith(PREFIX) && mark.includes(`:${about}`)) dropMark(mark);
 }

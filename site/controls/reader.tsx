@@ -95,8 +95,8 @@ export function useWords<State extends object>(
     if (name === undefined) return store;
     const words = keepWords(store, `${reader}:${name}`, wordsIn);
     leave.add(words.leave);
-    // There each story's window has a storage of its own, and the next one about the same world may be another's.
-    if (application)
+    // The next window may not find them.
+    if (application?.isStory)
       addEventListener("beforeunload", event => {
         if (words.areNew()) event.preventDefault();
       });

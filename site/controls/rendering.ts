@@ -17,6 +17,14 @@ export function createScreen() {
         if (!button) throw new Error(`There is no button “${name}” in “${place.textContent}”.`);
         button.click();
       }),
+    write: (text: string, place = "textarea") =>
+      act(async () => {
+        const field = document.querySelector<HTMLInputElement | HTMLTextAreaElement>(place);
+        if (!field) throw new Error(`There is no field “${place}”.`);
+        // Past the component, which would notice no change in what it has set itself.
+        Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value")?.set?.call(field, text);
+        field.dispatchEvent(new Event("input", { bubbles: true }));
+      }),
     after: (happens: () => unknown) => act(async () => void (await happens())),
     text: () => place.textContent,
   };

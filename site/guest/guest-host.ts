@@ -39,6 +39,7 @@ export function guestHost(): Host {
       return response.json();
     },
     application: {
+      isStory: !!readerWindow,
       goBack: returnToDesktop,
       onLibraryChanged: listener => bridge?.onLibraryChanged(listener) ?? nothing,
       onTold: listener => bridge?.onTold(listener) ?? nothing,

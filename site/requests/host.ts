@@ -23,6 +23,8 @@ export interface HostScreen {
 }
 
 export interface Application {
+  /** The window is a story's and has a storage of its own: the next one about the same world may be another's. */
+  isStory: boolean;
   /** The window closes, and the reader is back in the main window, with what was opened there before them. */
   goBack(): void;
   /** Calls back when the main window has loaded its library anew, until the result is called. */

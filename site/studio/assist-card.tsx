@@ -10,7 +10,8 @@ import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
-import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, setWish, takeBack, talkAbout } from "./work-editor";
+import { setWish, useWish } from "./wishes";
+import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, takeBack, talkAbout } from "./work-editor";
 
 const BUSY = "AI 创作中…";
 
@@ -18,7 +19,7 @@ const BUSY = "AI 创作中…";
 export function AiAssistCard() {
   const editor = useEditor();
   const { mode, isBusy, notice, error } = useWork(state => state.assist);
-  const brief = useWork(({ wishes }) => wishes.all ?? "");
+  const [brief, wish] = useWish("all");
   const { application } = useHost();
   const { eff: ownModel } = useByokSelection();
   const canAsk = !isBusy && !!brief.trim();
@@ -31,13 +32,13 @@ export function AiAssistCard() {
   }, [isBusy]);
   const isNext = useWork(lacksPrompt);
   // In a narrow window it stands before the fields of a work that has long been written.
-  const [isFolded, setFolded] = useState(!isNext && mode === "all" && !brief);
+  const [isFolded, setFolded] = useState(!isNext && mode === "all");
   const choose = (mode: "all" | "one") => {
     setFolded(false);
     changeAssist(editor, { mode });
   };
   return (
-    <section className="st-assist" data-folded={isFolded || undefined} aria-labelledby="assist-title">
+    <section className="st-assist" data-folded={(isFolded && !brief) || undefined} aria-labelledby="assist-title">
       <div className="st-label">
         <h2 id="assist-title">✨ AI 辅助创作</h2>
         {ownModel && <p className="l-muted">🌐 自定义模式：使用你的自定义 API</p>}
@@ -66,14 +67,17 @@ export function AiAssistCard() {
         }
         translate="no"
         value={brief}
-        onChange={event => setWish(editor, "all", event.target.value)}
+        onChange={event => {
+          setFolded(false);
+          setWish(wish, event.target.value);
+        }}
       />
       {isBusy && <div className="ui-tide" />}
       <div className="st-row">
         <Button
           className={`small ${isNext ? "primary" : ""}`}
           disabled={!canAsk}
-          onClick={() => void aiFillAll(editor)}
+          onClick={() => void aiFillAll(editor, brief)}
         >
           {isBusy ? BUSY : "✨ AI 自动填充全部"}
         </Button>

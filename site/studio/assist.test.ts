@@ -54,10 +54,10 @@ test("an author is asked before their words give way to a model's, told which ha
     return Response.json({ code: 0, data: { field: "all", payload } });
   });
   vi.mocked(ask).mockResolvedValueOnce(false);
-  await aiFillAll(editor);
+  await aiFillAll(editor, "");
   expect(editor.state.config.opening_statement).toBe("旧");
   vi.mocked(ask).mockResolvedValueOnce(true);
-  await aiFillAll(editor);
+  await aiFillAll(editor, "");
   expect(editor.state.assist.notice).toMatch(/原有的作品名称、开场白已被替换.*后来写的前置词没有改动/);
   expect(editor.state.config.opening_statement).toBe("窗外有岛。");
   // Who is writing when the answer comes goes on in their own text.
@@ -82,7 +82,7 @@ test("a work that is written anew keeps its entries' rules, their common name, a
     });
   });
   vi.mocked(ask).mockResolvedValueOnce(true);
-  await aiFillAll(editor);
+  await aiFillAll(editor, "");
   expect(editor.state.config.world_book).toMatchObject([{ ...girl, content: "七岁" }, corrected, tea]);
   expect(editor.state.config.world_book).toHaveLength(3);
 });
@@ -93,7 +93,7 @@ test("nobody is asked for a work in which nothing stands but the name that it wa
   vi.mocked(ask).mockClear();
   const editor = editorWith();
   setAppField(editor, "name", "未命名作品");
-  await aiFillAll(editor);
+  await aiFillAll(editor, "");
   expect([editor.state.config.opening_statement, vi.mocked(ask).mock.calls]).toEqual(["窗外有岛。", []]);
   expect(editor.state.assist.notice).not.toContain("替换");
 });

@@ -51,14 +51,14 @@ function askedFields({
 }
 
 /** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
-export async function aiFillAll(editor: WorkEditor): Promise<void> {
+export async function aiFillAll(editor: WorkEditor, brief: string): Promise<void> {
   const written = labelsOf(editor);
   if (written && !(await ask(`AI 会改写已有的${written}。`, "改写"))) return;
   const told = editor.state;
   const current: Record<string, unknown> = storyContext(told);
   const request: FillRequest = {
     field: "all",
-    info: (told.wishes.all ?? "").trim(),
+    info: brief.trim(),
     current,
     ...askedFields(editor),
   };

@@ -5,9 +5,11 @@ import { createScreen, later } from "../controls/rendering";
 import { CardVoices } from "./card-voices";
 import { EditorContext } from "./editor-context";
 import { editorWith } from "./test-editor";
-import { setConfigField, setWish } from "./work-editor";
+import { setConfigField } from "./work-editor";
 
-vi.mock("./wishes");
+vi.mock("../requests/browser-store", async () =>
+  (await import("../requests/test-browser-store")).storeIn(() => new Map()),
+);
 
 test("a voice that is ready takes the place of the one that stood there, not of one chosen meanwhile", async () => {
   const made = later<Response>();
@@ -15,11 +17,11 @@ test("a voice that is ready takes the place of the one that stood there, not of 
     path.endsWith("/voice-design") ? (await made.promise).clone() : Response.json({ code: 0, data: { items: [] } }),
   );
   const editor = editorWith({ char_voice_id: "female-yujie" });
-  setWish(editor, "voice", "像潮水一样慢");
-  setWish(editor, "voice_trial", "你好。");
   const screen = createScreen();
   const show = (tab: ReactNode) => screen.draw(<EditorContext value={editor}>{tab}</EditorContext>);
   await show(<CardVoices />);
+  await screen.write("像潮水一样慢", "input[placeholder^='例如：温柔']");
+  await screen.write("你好。", "input[placeholder^='例如：你好']");
   await screen.press("✨ 生成音色并试听");
   // Nobody has a second one made because they have looked at another tab.
   await show(null);

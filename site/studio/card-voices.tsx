@@ -15,7 +15,8 @@ import { readDataUrl } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { studioVoices } from "./studio-choices";
-import { changeVoice, setConfigField, setWish, tellFailure, type VoiceKind } from "./work-editor";
+import { setWish, useWish } from "./wishes";
+import { changeVoice, setConfigField, tellFailure, type VoiceKind } from "./work-editor";
 
 interface MadeVoice {
   voice_id: string;
@@ -114,8 +115,8 @@ interface MakingParts {
 }
 
 function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
-  const editor = useEditor();
-  const { voice: prompt = "", voice_trial: preview_text = "" } = useWork(state => state.wishes);
+  const [prompt, voice] = useWish("voice");
+  const [preview_text, trial] = useWish("voice_trial");
 
   function designVoice(): void {
     onMake(async () => {
@@ -133,7 +134,7 @@ function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
           placeholder="例如：温柔可爱的少女音，语速稍慢，带一点撒娇"
           translate="no"
           value={prompt}
-          onChange={event => setWish(editor, "voice", event.target.value)}
+          onChange={event => setWish(voice, event.target.value)}
         />
       </label>
       <label className="ui-field">
@@ -143,7 +144,7 @@ function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
           placeholder="例如：你好呀，我是你新设计的音色～"
           translate="no"
           value={preview_text}
-          onChange={event => setWish(editor, "voice_trial", event.target.value)}
+          onChange={event => setWish(trial, event.target.value)}
         />
       </label>
       <div className="st-row">
@@ -162,7 +163,7 @@ const sampleTypes = "audio/mpeg,audio/mp4,audio/x-m4a,audio/wav,.mp3,.m4a,.wav";
 function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
   const editor = useEditor();
   const sample = useWork(state => state.voice.sample);
-  const text = useWork(({ wishes }) => wishes.clone_trial ?? "");
+  const [text, trial] = useWish("clone_trial");
 
   function pickCloneSample(file: File): void {
     if (file.size > MOST_SAMPLE_BYTES) tellFailure(editor, new Error("音频不能超过 20MB"));
@@ -197,7 +198,7 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
           placeholder="例如：大家好，我是复刻出来的新音色。"
           translate="no"
           value={text}
-          onChange={event => setWish(editor, "clone_trial", event.target.value)}
+          onChange={event => setWish(trial, event.target.value)}
         />
       </label>
       <div className="st-row">

@@ -57,7 +57,7 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
     await siteApi.del(`/my/apps/${id}`, {});
     if (user) {
       void dropAllDrafts(user.id, id);
-      void dropWishes(user.id, id);
+      void dropWishes(id);
     }
     await refreshWorks(catalogue);
   }, told);

@@ -5,9 +5,10 @@ import { change } from "../controls/store";
 import { DebugPreview } from "./debug-preview";
 import { EditorContext } from "./editor-context";
 import { editorWith } from "./test-editor";
-import { setWish } from "./work-editor";
 
-vi.mock("./wishes");
+vi.mock("../requests/browser-store", async () =>
+  (await import("../requests/test-browser-store")).storeIn(() => new Map()),
+);
 
 test("a trial asks the model that is shown, also when the chosen one has been taken away", async () => {
   const asked: (string | undefined)[] = [];
@@ -18,7 +19,6 @@ test("a trial asks the model that is shown, also when the chosen one has been ta
   const editor = editorWith();
   const pen = { id: "pen", model: "pen", label: "笔", price: 0 };
   change(editor, { models: [pen] as typeof editor.state.models });
-  setWish(editor, "trial", "数一数窗户");
   const screen = createScreen();
   const open = () =>
     screen.draw(
@@ -28,6 +28,7 @@ test("a trial asks the model that is shown, also when the chosen one has been ta
     );
   const select = () => document.querySelector("select") as HTMLSelectElement;
   await open();
+  await screen.write("数一数窗户");
   await screen.after(() => {
     select().value = "pen";
     select().dispatchEvent(new Event("change", { bubbles: true }));

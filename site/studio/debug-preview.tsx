@@ -9,7 +9,8 @@ import { showMessage } from "../texts/message";
 import { useEditor, useWork } from "./editor-context";
 import { NumberInput } from "./fields";
 import { PartModelOptions } from "./model-options";
-import { setWish, tellFailure } from "./work-editor";
+import { setWish, useWish } from "./wishes";
+import { tellFailure } from "./work-editor";
 
 interface Param {
   key: string;
@@ -37,7 +38,7 @@ const debugParamDefaults: Record<string, number> = Object.fromEntries(params.map
 export function DebugPreview() {
   const editor = useEditor();
   const { application } = useHost();
-  const message = useWork(({ wishes }) => wishes.trial ?? "");
+  const [message, wish] = useWish("trial");
   const chosen = useWork(({ preview }) => preview);
   // It may have been taken away since.
   const model = useWork(({ models }) => (models.some(one => one.model === chosen.model) ? chosen.model : ""));
@@ -95,7 +96,7 @@ export function DebugPreview() {
           placeholder="输入测试消息，验证提示词与世界书效果"
           translate="no"
           value={message}
-          onChange={event => setWish(editor, "trial", event.target.value)}
+          onChange={event => setWish(wish, event.target.value)}
           onKeyDown={event => {
             if (event.key !== "Enter" || event.shiftKey) return;
             event.preventDefault();

@@ -6,10 +6,12 @@ import { talk } from "./assist";
 import { EditorContext } from "./editor-context";
 import { FieldTalk } from "./field-talk";
 import { editorWith } from "./test-editor";
-import { setConfigField, setWish } from "./work-editor";
+import { setConfigField } from "./work-editor";
 
 vi.mock("../controls/ask");
-vi.mock("./wishes");
+vi.mock("../requests/browser-store", async () =>
+  (await import("../requests/test-browser-store")).storeIn(() => new Map()),
+);
 vi.mock("./assist", async load => ({ ...(await load<object>()), talk: vi.fn() }));
 vi.mock("./assist-card", () => ({ AiModelSelect: () => null, AssistWords: () => null, TakeBack: () => null }));
 
@@ -22,7 +24,7 @@ test("a proposal goes over what another window has written since only when its a
       <FieldTalk field="pre_text" />
     </EditorContext>,
   );
-  await screen.after(() => setWish(editor, "pre_text", "短一点"));
+  await screen.write("短一点");
   await screen.press("发送");
   await screen.after(() => setConfigField(editor, "pre_text", "别的窗口写的。"));
   await screen.press("🪄 填入该字段");
@@ -43,10 +45,10 @@ test("a proposal that is older than the last question knows no more than when it
       <FieldTalk field="pre_text" />
     </EditorContext>,
   );
-  await screen.after(() => setWish(editor, "pre_text", "短一点"));
+  await screen.write("短一点");
   await screen.press("发送");
   await screen.after(() => setConfigField(editor, "pre_text", "别的窗口写的。"));
-  await screen.after(() => setWish(editor, "pre_text", "再短一点"));
+  await screen.write("再短一点");
   await screen.press("发送");
   await screen.press("🪄 填入该字段");
   expect([editor.state.config.pre_text, vi.mocked(ask).mock.calls.length]).toEqual(["别的窗口写的。", 1]);
@@ -65,10 +67,10 @@ test("what got no answer can be sent again, unless its author has begun somethin
     ["像潮水一样慢", "像雾一样轻", "像雾一样轻"],
   ];
   for (const [said, meanwhile, left] of cases) {
-    vi.mocked(talk).mockImplementationOnce(async () => void setWish(editor, "pre_text", meanwhile));
-    await screen.after(() => setWish(editor, "pre_text", said));
+    vi.mocked(talk).mockImplementationOnce(async () => void (await screen.write(meanwhile)));
+    await screen.write(said);
     await screen.press("发送");
-    expect(editor.state.wishes.pre_text).toBe(left);
+    expect(document.querySelector("textarea")?.value).toBe(left);
   }
 });
 
@@ -80,7 +82,7 @@ test("an author is told when a message is longer than a model reads", async () =
       <FieldTalk field="pre_text" />
     </EditorContext>,
   );
-  await screen.after(() => setWish(editor, "pre_text", "海".repeat(3001)));
+  await screen.write("海".repeat(3001));
   expect(screen.text()).toContain("一次最多 3000 字");
   expect(document.querySelector("footer button")?.matches(":disabled")).toBe(true);
 });

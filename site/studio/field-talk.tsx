@@ -8,16 +8,19 @@ import { useEditor, useWork } from "./editor-context";
 import { appFieldLabels } from "./studio-choices";
 import { TalkInput } from "./talk-input";
 import { TalkThread } from "./talk-thread";
-import { changeAssist, giveBackWish, setWish } from "./work-editor";
+import { giveBackWish, setWish, useWish } from "./wishes";
+import { changeAssist } from "./work-editor";
 
 /** A conversation about one field, which ends with a proposal that the author can take. */
 export function FieldTalk({ field }: { field: TalkField }) {
   const editor = useEditor();
   const { isBusy, notice, error } = useWork(state => state.assist);
-  const text = useWork(({ wishes, assist }) => wishes[field] || assist.brief);
+  const brief = useWork(({ assist }) => assist.brief);
+  const [written, wish] = useWish(field);
+  const text = written || brief;
   const setText = (text: string) => {
     changeAssist(editor, { brief: "" });
-    setWish(editor, field, text);
+    setWish(wish, text);
   };
   const [history, setHistory] = useState<TalkTurn[]>([]);
   const [suggestion, setSuggestion] = useState<TalkTurn | null>(null);
@@ -27,7 +30,6 @@ export function FieldTalk({ field }: { field: TalkField }) {
   useEffect(() => () => asking.current?.abort(), []);
 
   async function sendFieldAssistMessage(): Promise<void> {
-    const { wishes, assist } = editor.state;
     const stood = storyContext(editor.state)[field];
     const asked: TalkTurn[] = [...history, { role: "user", content: text.trim(), stood }];
     setText("");
@@ -35,8 +37,8 @@ export function FieldTalk({ field }: { field: TalkField }) {
     const { signal } = (asking.current = new AbortController());
     const answer = await talk(editor, field, asked, signal);
     if (!answer) {
-      changeAssist(editor, { brief: assist.brief });
-      giveBackWish(editor, field, wishes[field] ?? "");
+      changeAssist(editor, { brief });
+      giveBackWish(wish, written);
       return;
     }
     const update = Object.keys(answer.update).length > 0 ? answer.update : undefined;

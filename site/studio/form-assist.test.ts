@@ -4,7 +4,8 @@ import { ask as askAuthor } from "../controls/ask";
 import { applyFormCode, sendFormAssistMessage } from "./form-assist";
 import { preChatDocumentFromFields } from "./form-document";
 import { editorWith } from "./test-editor";
-import { type FormMessage, setConfigField, setWish, takeBack } from "./work-editor";
+import { setWish, type Wish } from "./wishes";
+import { type FormMessage, setConfigField, takeBack } from "./work-editor";
 
 vi.mock("../controls/ask");
 
@@ -25,11 +26,11 @@ function answerWith(answer: Partial<AssistChatAnswer> | null): void {
 }
 
 test("the model always works on the form as it stands, and the author decides what is taken", async () => {
-  vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
   const editor = editorWith({ form_html: "" });
+  const wish: Wish = { state: { text: "" }, listeners: new Set() };
   const ask = async (text: string) => {
-    setWish(editor, "form", text);
-    await sendFormAssistMessage(editor);
+    setWish(wish, text);
+    await sendFormAssistMessage(editor, wish);
     return editor.state.formTalk.messages.at(-1) as FormMessage;
   };
   answerWith({ update: { form_html: " <p>甲</p> ", pre_chat_form: [{ key: "不用" }] } });
@@ -49,7 +50,7 @@ test("the model always works on the form as it stands, and the author decides wh
   expect((await ask("换个颜色")).content).toBe("⚠ 模型未返回内容。");
   expect(said()).toContain("```html\n<p>手写</p>\n```");
   expect(said()).not.toContain("再加一行");
-  expect(editor.state.wishes.form).toBe("换个颜色");
+  expect(wish.state.text).toBe("换个颜色");
   expect([editor.state.formTalk.error, editor.state.assist.error]).toEqual(["模型未返回内容。", ""]);
 
   // Neither proposal knows what was written by hand, and both are known to each other.

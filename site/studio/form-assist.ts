@@ -3,15 +3,8 @@ import { startOf } from "../../story/plain-text";
 import { change } from "../controls/store";
 import { mayReplace, talk } from "./assist";
 import { preChatDocumentFromFields } from "./form-document";
-import {
-  changeAssist,
-  type FormMessage,
-  type FormTalk,
-  giveBackWish,
-  replaceWords,
-  setWish,
-  type WorkEditor,
-} from "./work-editor";
+import { giveBackWish, setWish, type Wish } from "./wishes";
+import { changeAssist, type FormMessage, type FormTalk, replaceWords, type WorkEditor } from "./work-editor";
 
 /** Lets a model write the form before the first turn, from what the author wants and the form as it is. */
 
@@ -22,12 +15,12 @@ const HALF_READ = "\n\n⚠ 原来的代码超过 20,000 字，AI 只读到了前
 export const changeFormTalk = (editor: WorkEditor, fields: Partial<FormTalk>): void =>
   change(editor, { formTalk: { ...editor.state.formTalk, ...fields } });
 
-export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
-  const { wishes, config, formTalk } = editor.state;
-  const wish = (wishes.form ?? "").trim();
-  if (!wish) return;
-  setWish(editor, "form", "");
-  say(editor, { role: "user", content: wish }, { error: "" });
+export async function sendFormAssistMessage(editor: WorkEditor, wish: Wish): Promise<void> {
+  const { config, formTalk } = editor.state;
+  const text = wish.state.text.trim();
+  if (!text) return;
+  setWish(wish, "");
+  say(editor, { role: "user", content: text }, { error: "" });
   const { form_html: before = "" } = config;
   const { open } = formTalk;
   // Whoever goes on talking means the form that was proposed last, unless they have written on their own since.
@@ -36,10 +29,10 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   const told = form_html
     ? `这是我当前的「对话前设置」完整 HTML 代码，请以此为基础做修改：\n\`\`\`html\n${form_html}\n\`\`\`\n`
     : "我还没有「对话前设置」的代码，请从零创建一份。";
-  const history = [{ role: "user" as const, content: `${told}\n\n需求：${wish}` }];
+  const history = [{ role: "user" as const, content: `${told}\n\n需求：${text}` }];
   const answer = await talk(editor, "form", history);
   if (!answer) {
-    giveBackWish(editor, "form", wish);
+    giveBackWish(wish, text);
     const { error } = editor.state.assist;
     // It is told here, not beside the work's other texts.
     changeAssist(editor, { error: "" });
@@ -50,7 +43,7 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   const reply = answer.reply.trim() || "已生成/修改完成，可点下方「应用到对话前设置」。";
   const content = html && form_html !== whole ? reply + HALF_READ : reply;
   // In front of somebody who is writing on, it would take their next letters.
-  const preview = editor.state.wishes.form ? "" : html;
+  const preview = wish.state.text ? "" : html;
   const message: FormMessage = { role: "ai", content, html, before };
   say(editor, message, { preview, ...(html && { open: message }) });
 }

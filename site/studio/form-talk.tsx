@@ -10,7 +10,8 @@ import { useEditor, useWork } from "./editor-context";
 import { applyFormCode, changeFormTalk, sendFormAssistMessage } from "./form-assist";
 import { TalkInput } from "./talk-input";
 import { TalkThread } from "./talk-thread";
-import { type FormMessage, setWish } from "./work-editor";
+import { setWish, useWish } from "./wishes";
+import type { FormMessage } from "./work-editor";
 
 interface PreviewParts {
   html: string;
@@ -34,7 +35,7 @@ export const FormPreview = ({ html, title, onEscape }: PreviewParts) => (
 export function FormTalk({ onClose }: { onClose(): void }) {
   const editor = useEditor();
   const { messages, preview, error } = useWork(state => state.formTalk);
-  const text = useWork(({ wishes }) => wishes.form ?? "");
+  const [text, wish] = useWish("form");
   const isBusy = useWork(({ assist }) => assist.isBusy);
   const isToSave = useWork(
     ({ config: { form_html }, saved }) =>
@@ -70,10 +71,10 @@ export function FormTalk({ onClose }: { onClose(): void }) {
         </div>
         <TalkInput
           text={text}
-          onText={text => setWish(editor, "form", text)}
+          onText={text => setWish(wish, text)}
           placeholder="输入新需求：加字段 / 改样式 / 增加功能…（Enter 发送）"
           isBusy={isBusy}
-          onSend={() => void sendFormAssistMessage(editor)}
+          onSend={() => void sendFormAssistMessage(editor, wish)}
         >
           {isBusy ? "AI 修改中…" : "发送需求"}
         </TalkInput>

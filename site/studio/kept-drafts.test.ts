@@ -128,6 +128,6 @@ test("what a model writes for an author who has left the editor is on offer when
   const editor = editorWith();
   setAppField(editor, "name", "");
   keepRemembering(editor);
-  await aiFillAll(editor);
+  await aiFillAll(editor, "");
   await expect.poll(async () => (await offered(editorWith()))?.words.app.summary).toBe("岛在消失。");
 });

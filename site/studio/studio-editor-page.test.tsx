@@ -10,7 +10,6 @@ vi.mock("./work-editor-view", () => ({
   WorkEditorView: ({ editor }: { editor: WorkEditor }) => void shown.push(editor),
 }));
 vi.mock("../requests/session", () => ({ useSession: () => ({ user: null }), useReturn() {} }));
-vi.mock("./wishes", () => ({ readWishes: async () => ({}) }));
 
 test("whoever has been at another work comes back to the same editor, with what is on its way to it", async () => {
   vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here

@@ -6,7 +6,6 @@ import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { onceOthersLeave } from "./kept-drafts";
-import { readWishes } from "./wishes";
 import { createEditor, keepRemembering, offerLeft, reopen, type WorkEditor } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
@@ -44,7 +43,7 @@ function Editor({ id }: { id: string }) {
 }
 
 async function openEditor(userId: string, id: string): Promise<WorkEditor> {
-  const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`), await readWishes(userId, id));
+  const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`));
   keepRemembering(editor);
   return editor;
 }

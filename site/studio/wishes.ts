@@ -1,32 +1,30 @@
 import type { FillRequest } from "../../contract/studio";
-import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-marks";
+import { dropWords } from "../controls/kept-words";
+import { useWords } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
+import { useEditor } from "./editor-context";
 
-type Wish = FillRequest["field"] | "voice" | "voice_trial" | "clone_trial" | "trial";
+/** What an author is about to tell a model. It waits for them, whatever closes. */
+export type Wish = Store<{ text: string }>;
 
-/** What an author is about to tell a model, by what it is about. It waits for them, whatever closes. */
-export type Wishes = Partial<Record<Wish, string>>;
+type Subject = FillRequest["field"] | "voice" | "voice_trial" | "clone_trial" | "trial";
 
-/** Each wish has a mark of its own: another window on the work may be writing another one. */
-const marksOf = (userId: string, workId: string): string => `ltxy-studio-wishes:${userId}:${workId}:`;
-
-const namesOf = async (marks: string): Promise<string[]> => (await allMarks()).filter(name => name.startsWith(marks));
-
-export async function readWishes(userId: string, workId: string): Promise<Wishes> {
-  const marks = marksOf(userId, workId);
-  const wishes = (await namesOf(marks)).map(async name => {
-    const mark = await readMark<{ text: string }>(name);
-    return [name.slice(marks.length), typeof mark === "object" ? mark.text : ""];
-  });
-  return Object.fromEntries(await Promise.all(wishes));
+/** Gives what is written now, and where it can be changed. */
+export function useWish(subject: Subject): [text: string, wish: Wish] {
+  const wish = useWords(wishesOf(useEditor().id) + subject, { text: "" }, wordsIn);
+  return [usePart(wish, ({ text }) => text), wish];
 }
 
-export function keepWish(userId: string, workId: string, wish: Wish, text: string): void {
-  const name = marksOf(userId, workId) + wish;
-  if (text) keepMark(name, { text });
-  else dropMark(name);
+const wishesOf = (workId: string): string => `wish ${workId}:`;
+
+const wordsIn = (wish: Wish["state"]): Wish["state"] | undefined => (wish.text ? wish : undefined);
+
+export const setWish = (wish: Wish, text: string): void => change(wish, { text });
+
+/** What a model hasn't answered can be sent once more, unless its author has begun something else. */
+export function giveBackWish(wish: Wish, text: string): void {
+  if (!wish.state.text) setWish(wish, text);
 }
 
 /** When the work is gone. */
-export async function dropWishes(userId: string, workId: string): Promise<void> {
-  for (const name of await namesOf(marksOf(userId, workId))) dropMark(name);
-}
+export const dropWishes = (workId: string): Promise<void> => dropWords(wishesOf(workId));

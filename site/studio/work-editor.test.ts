@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { WorkChange } from "../../contract/studio";
 import { sendFormAssistMessage } from "./form-assist";
 import { editorWith } from "./test-editor";
-import { isDirty, reopen, replaceWords, saveWork, setConfigField, setWish, takeBack } from "./work-editor";
+import { isDirty, reopen, replaceWords, saveWork, setConfigField, takeBack } from "./work-editor";
 
 test("a save that is asked for during another one holds what was written since", async () => {
   vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
@@ -58,8 +58,7 @@ test("what was on its way when its author left a work is there for whoever has c
     return Response.json({ code: 0, data: { reply: "好了", update: { form_html: "<p>姓名</p>" } } });
   });
   setConfigField(editor, "pre_text", "没保存的");
-  setWish(editor, "form", "问姓名");
-  const talking = sendFormAssistMessage(editor);
+  const talking = sendFormAssistMessage(editor, { state: { text: "问姓名" }, listeners: new Set() });
   await reopen(editor);
   // That is on offer.
   expect(editor.state.config.pre_text).toBe("");

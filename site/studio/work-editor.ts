@@ -31,7 +31,6 @@ import {
 import { type LoreStyle, usualLoreStyle } from "./lore";
 import type { FolderOperation } from "./lore-folders";
 import type { appFieldLabels } from "./studio-choices";
-import { keepWish, type Wishes } from "./wishes";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
 export const SAVED = "已保存 ✓";
@@ -64,7 +63,6 @@ export interface EditorState {
   isSaving: boolean;
   isPublishing: boolean;
   assist: Assist;
-  wishes: Wishes;
   isAutosaving: boolean;
   /** What was written last time and never saved. */
   offer: KeptDraft | null;
@@ -178,17 +176,7 @@ export const changeVoice = (editor: WorkEditor, fields: Partial<VoiceMaking>): v
 export const talkAbout = (editor: WorkEditor, field: Assist["field"], brief = ""): void =>
   changeAssist(editor, { field, brief, notice: "", error: "" });
 
-export function setWish(editor: WorkEditor, field: keyof Wishes, text: string): void {
-  change(editor, { wishes: { ...editor.state.wishes, [field]: text } });
-  keepWish(editor.userId, editor.id, field, text);
-}
-
-/** What a model hasn't answered can be sent once more, unless its author has begun something else. */
-export function giveBackWish(editor: WorkEditor, field: keyof Wishes, text: string): void {
-  if (!editor.state.wishes[field]) setWish(editor, field, text);
-}
-
-export function createEditor(userId: string, { app, config }: DraftView, wishes: Wishes = {}): WorkEditor {
+export function createEditor(userId: string, { app, config }: DraftView): WorkEditor {
   const saved = { app, config };
   return {
     id: app.id,
@@ -212,7 +200,6 @@ export function createEditor(userId: string, { app, config }: DraftView, wishes:
         notice: "",
         error: "",
       },
-      wishes,
       isAutosaving: false,
       offer: null,
       replaced: [],
