@@ -25,12 +25,14 @@ interface LibraryParts {
   catalogue: Catalogue;
   userId: string;
   onDelete(work: CatalogueWork): void;
+  /** Goes on in a work that was made here. */
+  onMade(id: string): Promise<void>;
   /** One work is deleted at a time. */
   isDeleting: boolean;
 }
 
 /** What the author can go on with. */
-export function CatalogueLibrary({ catalogue, userId, onDelete, isDeleting }: LibraryParts) {
+export function CatalogueLibrary({ catalogue, userId, onDelete, onMade, isDeleting }: LibraryParts) {
   const state = usePart(catalogue, state => state);
   const { isLoaded, view } = state;
   const { found, collections, collection, isNarrowed } = lookUp(state);
@@ -41,7 +43,7 @@ export function CatalogueLibrary({ catalogue, userId, onDelete, isDeleting }: Li
       aria-label="可编辑作品"
       data-narrowed={isNarrowed || view.scope !== "all" || undefined}
     >
-      <FirstEncounter />
+      <FirstEncounter onMade={onMade} />
       <div className="ui-section">
         <h2>可编辑作品</h2>
         <input

@@ -22,6 +22,8 @@ interface CatalogueState {
   /** Why the works couldn't be read the last time. */
   failure: string;
   view: CatalogueView;
+  /** A work is being made. There is one at a time, also where its author has been elsewhere meanwhile. */
+  isMaking: boolean;
   /** Settings of another work that the author pastes to begin with. */
   pasted: { isOpen: boolean; text: string };
 }
@@ -54,6 +56,7 @@ export const createCatalogue = (): Catalogue => ({
     works: [],
     isLoaded: false,
     failure: "",
+    isMaking: false,
     pasted: nothingPasted,
     view: { scope: "all", search: "", collection: "", limit: PAGE_SIZE },
   },

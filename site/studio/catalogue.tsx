@@ -39,13 +39,22 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
   useFreshWorks(catalogue, user?.id);
   usePlace(catalogue.place);
 
-  const told = useTold();
-  /** Makes one work at a time. The author goes on in it, unless another one was opened meanwhile. */
-  const beginning = useAction(async (make: () => Promise<string>, failed = "") => {
-    const id = await make().catch(error => {
-      throw new Error(failed + describeRequestError(error), { cause: error });
-    });
+  /** The author goes on in a new work. Whoever has been elsewhere meanwhile finds it in the list. */
+  const goOn = async (id: string) => {
     if (page.current) await navigate(`/studio/${id}`);
+    else await refreshWorks(catalogue);
+  };
+
+  const told = useTold("outcome in the studio");
+  const isMaking = usePart(catalogue, state => state.isMaking);
+  const beginning = useAction(async (make: () => Promise<string>, failed = "") => {
+    change(catalogue, { isMaking: true });
+    const id = await make()
+      .catch(error => {
+        throw new Error(failed + describeRequestError(error), { cause: error });
+      })
+      .finally(() => change(catalogue, { isMaking: false }));
+    await goOn(id);
   }, told);
 
   const deleteStudioWork = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
@@ -82,7 +91,7 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
                   key={name}
                   type="button"
                   className="st-choice"
-                  disabled={beginning.isBusy}
+                  disabled={isMaking}
                   onClick={() => void beginning.run(() => createStudioWork(mode, isCard))}
                 >
                   <h3>{name}</h3>
@@ -112,12 +121,13 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
       )}
       <ConfigImport
         catalogue={catalogue}
-        isBusy={beginning.isBusy}
+        isBusy={isMaking}
         onImport={read => void beginning.run(async () => takeConfig(catalogue, await read()), "导入失败：")}
       />
       <CatalogueLibrary
         catalogue={catalogue}
         userId={user.id}
+        onMade={goOn}
         onDelete={work => void deleteStudioWork.run(work)}
         isDeleting={deleteStudioWork.isBusy}
       />

@@ -1,67 +1,71 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { useNavigate } from "react-router";
 import { studioRouteId } from "../../contract/guest";
-import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { EncounterForm } from "../../contract/studio";
 import { Outcome } from "../controls/outcome";
 import { Button } from "../controls/pieces";
-import { useKept } from "../controls/reader";
-import { useAction } from "../controls/use-action";
+import { useKept, useWords } from "../controls/reader";
+import { change, usePart } from "../controls/store";
+import { useAction, useTold } from "../controls/use-action";
 import { useHost } from "../requests/host";
-import { dropMark, keepMark, readMark } from "../requests/lasting-marks";
-import { remember } from "../requests/page-memory";
-import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { Sheet } from "./fields";
 
+interface Encounter {
+  /** By the names of the fields. */
+  written: Record<string, string>;
+  /** Until it is known what comes of that, nothing is written on, also where its author comes back to it. */
+  isSaving: boolean;
+}
+
+const nothing: Encounter = { written: {}, isSaving: false };
+
+const wordsIn = ({ written }: Encounter): Encounter | undefined =>
+  Object.values(written).some(Boolean) ? { written, isSaving: false } : undefined;
+
+interface EncounterParts {
+  /** Goes on in the new work. */
+  onMade(id: string): Promise<void>;
+}
+
 /** A small world to begin with: one person, whom the player meets in one of two ways. */
-export function FirstEncounter() {
+export function FirstEncounter({ onMade }: EncounterParts) {
   const { application } = useHost();
-  const { user } = useSession();
-  // Authors who share a browser see nothing of each other.
-  const place = application ? KEPT : `${KEPT}:${user?.id}`;
-  const navigate = useNavigate();
-  const fold = useKept("first-encounter", () => ({ isOpen: false }));
+  const fold = useKept("fold of the first encounter", () => ({ isOpen: false }));
+  const encounter = useWords("first encounter", nothing, wordsIn);
+  const { written, isSaving } = usePart(encounter, state => state);
   const form = useRef<HTMLFormElement>(null);
   const [preview, setPreview] = useState<EncounterForm | null>(null);
-  const createEncounter = useAction(async (written: EncounterForm) => {
-    const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", written);
-    dropMark(place);
+  const told = useTold("outcome of the first encounter");
+  const saving = useAction(async (written: EncounterForm) => {
+    change(encounter, { isSaving: true });
+    const { id } = await siteApi
+      .post<{ id: string }>("/my/encounter-template", written)
+      .finally(() => change(encounter, { isSaving: false }));
     fold.isOpen = false;
-    // Whoever is in another work by now stays there.
-    if (!form.current) return;
+    change(encounter, nothing);
     // The main window has opened it already.
-    if (application) application.goBack();
-    else await navigate(`/studio/${studioRouteId(id)}`);
-  });
-  useEffect(() => {
-    void readKept(place).then(written => {
-      // Somebody may be writing by now.
-      for (const field of fieldsOf(form.current)) field.value ||= textOf(written[field.name]);
-    });
-  }, [place]);
+    if (application && form.current) application.goBack();
+    else await onMade(studioRouteId(id));
+  }, told);
   // It stands below the fields, and the next press saves what it shows.
   useEffect(() => {
     if (preview) form.current?.scrollIntoView({ block: "end" });
   }, [preview]);
 
-  function reconsider(): void {
-    const written = fieldsOf(form.current).map(({ name, value }) => [name, value]);
-    keepMark(place, Object.fromEntries(written));
-    // An earlier version has left it there.
-    remember(place, null);
+  function write(name: string, text: string): void {
+    change(encounter, { written: { ...encounter.state.written, [name]: text } });
     setPreview(null);
-    createEncounter.clear();
+    told.clear();
   }
 
   /** First the author sees what each way leaves behind, then it is saved. */
   function submit(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();
-    const written = readForm(event.currentTarget);
-    if (preview) void createEncounter.run(written);
-    else setPreview(written);
+    if (preview) void saving.run(preview);
+    else setPreview(formOf(written));
   }
 
+  const field = (name: string) => ({ name, value: written[name] ?? "", onWrite: write });
   return (
     <details
       className="st-encounter"
@@ -72,20 +76,20 @@ export function FirstEncounter() {
     >
       <summary>写第一场相遇</summary>
       {/* What is typed while it is saved would come neither into the draft nor back into the form. */}
-      <form ref={form} inert={createEncounter.isBusy} onInput={reconsider} onSubmit={submit}>
+      <form ref={form} inert={isSaving} onSubmit={submit}>
         <p className="l-muted">为同一个人写下两种初遇。玩家选择的那一幕会成为这条时间线的共同经历。</p>
         <div className="st-pair">
-          <Line name="title" label="作品名" most={50} face="book" />
-          <Line name="person" label="人物姓名" most={40} face="book" />
+          <Line {...field("title")} label="作品名" most={50} face="book" />
+          <Line {...field("person")} label="人物姓名" most={40} face="book" />
         </div>
-        <Passage name="description" label="玩家已知道的人物特点" most={500} />
-        <Passage name="opening" label="开场发生了什么？" most={2000} face="book" />
+        <Passage {...field("description")} label="玩家已知道的人物特点" most={500} />
+        <Passage {...field("opening")} label="开场发生了什么？" most={2000} face="book" />
         <div className="st-forks">
           {branches.map((number, branch) => (
             <fieldset key={number}>
               <legend>时间线{number}</legend>
-              <Line name={`choice${branch}`} label="玩家的选择" most={80} />
-              <Passage name={`fact${branch}`} label="人物亲历的结果" most={2000} face="book" />
+              <Line {...field(`choice${branch}`)} label="玩家的选择" most={80} />
+              <Passage {...field(`fact${branch}`)} label="人物亲历的结果" most={2000} face="book" />
             </fieldset>
           ))}
         </div>
@@ -100,9 +104,9 @@ export function FirstEncounter() {
             ))}
           </section>
         )}
-        <Outcome of={createEncounter} />
-        <Button type="submit" className="primary" disabled={createEncounter.isBusy}>
-          {createEncounter.isBusy ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
+        <Outcome of={told} />
+        <Button type="submit" className="primary" disabled={isSaving}>
+          {isSaving ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
         </Button>
       </form>
     </details>
@@ -113,40 +117,46 @@ const branches = ["一", "二"];
 
 interface FieldParts {
   name: string;
+  value: string;
+  onWrite(name: string, text: string): void;
   label: string;
   most: number;
   /** What the player reads stands in the book's face, what the author tells or the player may say in the hand's. */
   face?: "book";
 }
 
-const Line = ({ name, label, most, face }: FieldParts) => (
+const Line = ({ name, value, onWrite, label, most, face }: FieldParts) => (
   <label className="ui-field">
     {label}
-    <input name={name} className={`st-sheet ${face ?? ""}`} required maxLength={most} translate="no" />
+    <input
+      name={name}
+      className={`st-sheet ${face ?? ""}`}
+      required
+      maxLength={most}
+      translate="no"
+      value={value}
+      onChange={event => onWrite(name, event.target.value)}
+    />
   </label>
 );
 
-const Passage = ({ name, label, most, face }: FieldParts) => (
+const Passage = ({ name, value, onWrite, label, most, face }: FieldParts) => (
   <label className="ui-field">
     {label}
-    <Sheet name={name} kind={face} rows={2} required maxLength={most} />
+    <Sheet
+      name={name}
+      kind={face}
+      rows={2}
+      required
+      maxLength={most}
+      value={value}
+      onChange={text => onWrite(name, text)}
+    />
   </label>
 );
 
-/** What has been written and not saved, by the names of the fields. */
-const KEPT = "ltxy-studio-encounter-v1";
-
-async function readKept(place: string): Promise<Fields> {
-  const mark = await readMark<Fields>(place);
-  const kept: unknown = typeof mark === "string" ? JSON.parse(mark) : mark;
-  return isRecord(kept) ? kept : {};
-}
-
-const fieldsOf = (form: HTMLFormElement | null) => [...(form?.querySelectorAll<HTMLInputElement>("[name]") ?? [])];
-
-function readForm(form: HTMLFormElement): EncounterForm {
-  const values = new Map(fieldsOf(form).map(({ name, value }) => [name, value]));
-  const read = (name: string) => values.get(name) ?? "";
+function formOf(written: Encounter["written"]): EncounterForm {
+  const read = (name: string) => written[name] ?? "";
   return {
     title: read("title"),
     name: read("person"),
