@@ -8,7 +8,7 @@ import { button, dotted } from "../../kit/world-ui";
 import { cardName } from "../../story/people";
 import { citedAnew } from "./citations";
 import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
-import { type OfficeContext, readAgain, sourceId } from "./office-context";
+import { type OfficeContext, readAgain } from "./office-context";
 import type { OfficePage } from "./office-page";
 import { pluginEnabled, workspaceKey } from "./office-store";
 import { options, runInDialog, userText } from "./office-view";
@@ -80,7 +80,7 @@ export function hireActs(page: OfficePage): Acts {
         ${textField(goalField, "本次任务", { required: true, max: 6000, rows: 4, face: "hand", value: draft().prompt })}
         ${
           sources.length > 0 &&
-          html`<fieldset class="of-scope"><legend>附加这次任务的材料</legend>${sources.map((source, at) => tick("source", userText(source.name), false, sourceId(source, at)))}</fieldset>`
+          html`<fieldset class="of-scope"><legend>附加这次任务的材料</legend>${sources.map(({ name, key }) => tick("source", userText(name), false, key))}</fieldset>`
         }
         ${textField(noteField, "本次临时材料（可选）", { max: 120_000, rows: 3, face: "book", placeholder: "粘贴本次会议记录" })}
         <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
@@ -88,8 +88,8 @@ export function hireActs(page: OfficePage): Acts {
       const box = popup(html`委派给 ${userText(cardName(bond))}`, body, "派发任务", async form => {
         // Each by itself: what it cites of the others has another place in the post's task, or none.
         const ticked = entries(form, "source");
-        const chosen = sources.flatMap((source, at) =>
-          ticked.includes(sourceId(source, at)) ? citedAnew(sources, [source]) : [],
+        const chosen = sources.flatMap(source =>
+          ticked.includes(source.key ?? "") ? citedAnew(sources, [source]) : [],
         );
         const extraSources = await readAgain(ask, post.workspaceId, chosen);
         const note = trimmedEntry(form, noteField);

@@ -84,8 +84,8 @@ test("a deliverable that is revised without one of its materials still cites the
     "收入 9 万元 [S3:L14]，费用持平 [S1:L2, S2:L7]，晚交 5 天 [S2:L3][S3:L1, L4]，型号 [S2]。",
   );
   const text = `[S3:L1]${"\n".repeat(13)}`;
-  const files = ["甲.md", "乙.md", "丙.md"].map(path => source(path, text, { path }));
-  const { sources } = withoutSource({ ...freshDraft(), sources: [...files, last] }, "1");
+  const files = ["甲.md", "乙.md", "丙.md"].map(path => source(path, text, { path, key: path }));
+  const { sources } = withoutSource({ ...freshDraft(), sources: [...files, last] }, "乙.md");
   expect(sources?.map(({ text }) => text)).toEqual([
     ...[text, text],
     "收入 9 万元 [S2:L14]，费用持平 [S1:L2]，晚交 5 天 [S2:L1][S2:L4]，型号 [S2]。",

@@ -18,7 +18,7 @@ import { button, dotted } from "../../kit/world-ui";
 import { citedAnew } from "./citations";
 import { projectName } from "./office-appointments";
 import { appointmentCards } from "./office-appointments-ui";
-import { defaultConnection, draftOf, sourceId, withoutSource, withSources } from "./office-context";
+import { defaultConnection, draftOf, withoutSource, withSources } from "./office-context";
 import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
@@ -74,10 +74,10 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
     </div>
     ${
       sources.length > 0 &&
-      html`<div class="of-row">${sources.map((source, at) => {
-        const { name } = source;
-        return html`<span class="of-pill"><span translate="no">${name}</span><button type="button" data-act="remove-source" data-id="${sourceId(source, at)}" aria-label="移除材料 ${name}">×</button></span>`;
-      })}</div>`
+      html`<div class="of-row">${sources.map(
+        ({ name, key }) =>
+          html`<span class="of-pill"><span translate="no">${name}</span><button type="button" data-act="remove-source" data-id="${key}" aria-label="移除材料 ${name}">×</button></span>`,
+      )}</div>`
     }
     <div class="of-controls">
       <label class="ui-field"><span>执行方式</span><select name="mode" data-value="${mode}">${(
@@ -263,12 +263,12 @@ export function composerActs(page: OfficePage): Acts {
       });
       keepEntries(ctx, box, store.workspaceId);
     },
-    async "remove-source"(id) {
+    async "remove-source"(key) {
       const target = draft();
-      const source = target.sources.find((one, at) => sourceId(one, at) === id);
+      const source = target.sources.find(one => one.key === key);
       if (!source || !(await maySpare(page, source.path ? [] : [source.text], "移除这份材料？", "移除"))) return;
       await change(target, {}, patch => {
-        Object.assign(patch, withoutSource(target, id));
+        Object.assign(patch, withoutSource(target, key));
       });
     },
     "leave-flow": () => change(draft(), { flowId: undefined }),
@@ -362,15 +362,12 @@ export async function chooseSpace(
 /** Another project begins with its newest tasks, however far the last one's were paged. */
 function enterSpace({ ui, show }: OfficePage): void {
   ui.tasks.page = ui.files.page = 0;
-  show({ taskId: "", lostSpaceId: "" });
+  show({ taskId: "", lostSpaceId: "", top: 0 });
 }
 
-function limitsDialog({ ctx, store, popup, change, render, draft: current }: OfficePage): void {
+function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage): void {
   const draft = current();
   const { connections } = ctx.db.settings;
-  for (const source of draft.sources) source.key ??= crypto.randomUUID();
-  // The buttons beside them know them by that.
-  render();
   const chosen = chosenBots(store, draft);
   const bots = store.bots.filter(bot => chosen.includes(bot));
   const offered = draft.sources.flatMap(({ key }) => key ?? []);
@@ -401,7 +398,7 @@ function limitsDialog({ ctx, store, popup, change, render, draft: current }: Off
       else sourceScopes[id] = draft.sources.flatMap(({ key }) => (key && !withheld.includes(key) ? key : []));
     }
     await change(draft, {
-      // The materials' keys are new.
+      // Their keys may be new.
       sources: draft.sources,
       sourceScopes,
       concurrency: Number(entry(form, "concurrency")),
@@ -440,12 +437,12 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
 }
 
 /** What is typed is part of the draft at once, and is written when the writer pauses: nobody may come to leave the field. */
-export function typeInField({ ctx, store, ui, draft }: OfficePage, field: HTMLInputElement): void {
+export function typeInField({ ctx, store, ui }: OfficePage, field: HTMLInputElement): void {
   const { name, value } = field;
   if (name !== "prompt") return;
   // Until the page is drawn, another project's field may still stand there.
   const key = field.closest<HTMLElement>("[data-key]")?.dataset.key;
-  const target = [draft(), ...Object.values(store.drafts ?? {})].find(one => rowKey(one) === key);
+  const target = Object.values(store.drafts ?? {}).find(one => rowKey(one) === key);
   if (!target) return;
   target.prompt = value;
   clearTimeout(ui.typing);

@@ -44,8 +44,9 @@ async function withoutHost(): Promise<never> {
 
 export function draftOf(store: Office, workspaceId: string): TaskDraft {
   store.drafts ??= {};
-  const key = workspaceKey(workspaceId);
-  return (store.drafts[key] ??= freshDraft());
+  const draft = (store.drafts[workspaceKey(workspaceId)] ??= freshDraft());
+  for (const source of draft.sources) source.key ??= crypto.randomUUID();
+  return draft;
 }
 
 /**
@@ -65,14 +66,11 @@ export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSou
   };
 }
 
-/** By which fields and buttons know a material, also once others have come or gone. Earlier versions gave it no key. */
-export const sourceId = ({ key }: TaskSource, at: number): string => key ?? `${at}`;
-
-export function withoutSource({ sources, sourceScopes }: TaskDraft, id: string): Partial<TaskDraft> {
-  const others = sources.filter((source, at) => sourceId(source, at) !== id);
+export function withoutSource({ sources, sourceScopes }: TaskDraft, gone: string): Partial<TaskDraft> {
+  const others = sources.filter(({ key }) => key !== gone);
   return {
     sources: citedAnew(sources, others),
-    ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => scope.filter(key => key !== id)) }),
+    ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => scope.filter(key => key !== gone)) }),
   };
 }
 
