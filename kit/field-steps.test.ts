@@ -19,7 +19,7 @@ function type(text: string, isComposing = false): void {
   tell("beforeinput", { isComposing });
   field.value = text;
   field.setSelectionRange(text.length, text.length);
-  tell("input", { isComposing });
+  tell("input", { isComposing, data: text.slice(-1) });
 }
 
 function press(key: string, shiftKey = false): string {
@@ -41,6 +41,20 @@ test("a composed word is one step, whatever its letters were", () => {
     "潮",
     "潮你好",
   ]);
+});
+
+test("a text goes back whole when what was typed in its place begins as it did", () => {
+  for (const text of ["雾港", "雾", "雾里"]) type(text);
+  expect([press("z"), press("Z", true)]).toEqual(["雾港", "雾里"]);
+});
+
+test("what was dragged to another place of its text goes back there at once", () => {
+  type("潮起灯亮");
+  field.value = "灯亮";
+  tell("input", { inputType: "deleteByDrag" });
+  field.value = "灯亮潮起";
+  tell("input", { inputType: "insertFromDrop" });
+  expect([press("z"), press("Z", true)]).toEqual(["潮起灯亮", "灯亮潮起"]);
 });
 
 test("the browser's menu goes the same way, and not to the field that was written in last", () => {

@@ -34,7 +34,7 @@ export function stepByField(): void {
   addEventListener("beforeinput", prepare, true);
   addEventListener("input", correct, true);
   // By then the page has made of it what it takes.
-  for (const type of ["input", "compositionend"] as const) addEventListener(type, note);
+  for (const type of ["input", "compositionend", "dragend"] as const) addEventListener(type, note);
   for (const type of ["keydown", "pointerdown", "focusout"]) addEventListener(type, endTyping);
 }
 
@@ -106,15 +106,17 @@ function stepsOf(field: TextField): Written {
 }
 
 function note(event: Partial<InputEvent>): void {
-  const { target: field, isComposing } = event;
+  const { target: field, isComposing, inputType, data } = event;
   if (!isTextField(field)) return;
   const steps = field[written] ?? stepsOf(field);
   steps.shown = field.value;
-  if (!isComposing) take(field, steps, isTyping(event));
+  // What is dragged away comes back together with where it was dropped.
+  if (!isComposing && inputType !== "deleteByDrag") take(field, steps, isTyping(event), data?.length);
 }
 
-function take(field: TextField, steps: Written, isTyped: boolean): void {
-  if (steps.text !== steps.shown) noteStep(steps, steps.text, steps.shown, field.selectionEnd ?? 0, isTyped);
+function take(field: TextField, steps: Written, isTyped: boolean, length = 0): void {
+  const caret = field.selectionEnd ?? 0;
+  if (steps.text !== steps.shown) noteStep(steps, steps.text, steps.shown, caret, isTyped, caret - length);
   steps.text = steps.shown;
 }
 

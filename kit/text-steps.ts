@@ -17,12 +17,22 @@ export interface TextSteps {
 export const isTyping = ({ inputType = "" }: Partial<InputEvent>): boolean =>
   /^(insertText|insertLineBreak|deleteContent)/.test(inputType);
 
-/** Notes how a text has changed. What stands behind the caret is as it was. */
-export function noteStep(steps: TextSteps, before: string, after: string, caret: number, isTyped: boolean): void {
+/**
+ * Notes how a text has changed. What stands behind the caret is as it was. What came in begins at `start`, even where it
+ * looks like the beginning of what went.
+ */
+export function noteStep(
+  steps: TextSteps,
+  before: string,
+  after: string,
+  caret: number,
+  isTyped: boolean,
+  start = after.length,
+): void {
   const from = (text: string, end: number) => text.charCodeAt(text.length - 1 - end);
   let end = 0;
   while (end < after.length - caret && from(before, end) === from(after, end)) end++;
-  const most = Math.min(before.length, after.length) - end;
+  const most = Math.min(before.length - end, after.length - end, start);
   let at = 0;
   while (at < most && before.charCodeAt(at) === after.charCodeAt(at)) at++;
   // As mere slices they would each hold the whole text in memory.
