@@ -119,3 +119,22 @@ test("what wasn't saved stands over or beside what another window has saved sinc
   document.querySelector<HTMLElement>("[data-act=drop]")?.click();
   expect([beside(), document.querySelector(".novel-question")]).toEqual(["岸边。\n\n远岸。", expect.anything()]);
 });
+
+test("what wasn't saved is there again when the story has taken its chapter back", async () => {
+  const chapters = [
+    chapterOf("1", "潮水。"),
+    chapterOf("2", "岸。"),
+    chapterOf("3", "我写的。"),
+    chapterOf("4", "灯。"),
+  ];
+  const told = new Map([
+    ["1", "潮。"],
+    ["2", "岸。"],
+    ["3", "船。"],
+    ["4", "灯。"],
+  ]);
+  const novel = { revision: 1, chapters } as OpenedNovel;
+  const { keep, texts } = await openLeft("潮水。", [["4", "灯火。"]], { novel, told });
+  expect(texts()).toEqual(["潮水。", "岸。"]);
+  expect([...(keep.mock.lastCall?.[0]?.revisions ?? [])]).toEqual([["2", "我写的。"]]);
+});

@@ -144,7 +144,7 @@ export function layOut(
   meetStory(editor, stored);
   showChapter(editor, editor.chapter);
   setBusy(editor, "");
-  if (editor.own.size > 0) tell(editor, "书稿已在另一窗口更新。同一章里你没有保存的文字放在修订稿中。");
+  if (editor.own.size > 0) tell(editor, "书稿或剧情已在另一窗口更新。你没有保存、又放不回原处的文字在修订稿中。");
   else if (editor.edits > 0) tell(editor, UNSAVED);
   else
     tell(
@@ -156,13 +156,18 @@ export function layOut(
 }
 
 /**
- * What a writer has left, over what others have saved since. Where those have changed the same chapter, it stands beside
- * their text as a rewritten one.
+ * What a writer has left, over what others have saved or the story has become since. Where the same chapter has changed, it
+ * stands beside that text as a rewritten one; where the chapter is gone, beside the last.
  */
 function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | undefined {
-  if (left.novel.revision === stored.revision) return left;
+  if (goesOn(left, stored)) return left;
   const revisions = new Map(left.revisions);
   const own = new Set(left.own);
+  // What stood beside it already may be the writer's own, too.
+  const putBeside = (id: string, text: string) => {
+    revisions.set(id, own.has(id) ? `${text}\n\n${revisions.get(id)}` : text);
+    own.add(id);
+  };
   /** What the writer has changed stands, and else what others have made of it. */
   const latest = <Value>(written: Value | undefined, before: Value | undefined, now: Value) =>
     written === before ? now : (written ?? now);
@@ -183,11 +188,16 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
     const written = mine?.text ?? now.text;
     if (written === before || written === now.text) return now;
     if (now.text === before) return { ...now, text: written };
-    // What stood beside it already may be the writer's own, too.
-    revisions.set(now.id, own.has(now.id) ? `${written}\n\n${revisions.get(now.id)}` : written);
-    own.add(now.id);
+    putBeside(now.id, written);
     return now;
   });
+  for (const { id, text } of left.novel.chapters) {
+    if (chapters.some(chapter => chapter.id === id)) continue;
+    if (text !== left.told.get(id)) putBeside(id, text);
+    const words = own.delete(id) && revisions.get(id);
+    revisions.delete(id);
+    if (words) putBeside(chapters.at(-1)?.id ?? "", words);
+  }
   const isSaved = title === stored.title && isSameTree(chapters, stored.chapters);
   if (revisions.size === 0 && isSaved) return undefined;
   return { novel: { ...stored, title, chapters }, told: toldOf(stored), revisions, own, isSaved };
@@ -412,24 +422,28 @@ async function send(editor: NovelEditor, action: "save" | "export"): Promise<unk
     return await go();
   } catch (error) {
     const now = (await editor.request({ action: "open" }).catch(() => null)) as OpenedNovel | null; // what was refused matters more
-    if (now && now.revision !== editor.novel.revision) editor.dialog.dataset.waits = "";
+    if (now && !goesOn(editor, now)) editor.dialog.dataset.waits = "";
     if (!now || !meetStory(editor, now)) throw error;
     return go();
   }
 }
+
+/** Whether a novel is still the one that is written here, if with more of its story. */
+const goesOn = ({ novel, told }: Pick<UnsavedEdits, "novel" | "told">, now: OpenedNovel): boolean =>
+  now.revision === novel.revision &&
+  novel.chapters.every(({ id, turnIds, text }, at) => {
+    const next = now.chapters[at];
+    const before = told.get(id) ?? "";
+    const isSame = next?.id === id && turnIds.every((turnId, turn) => turnId === next.turnIds[turn]);
+    return isSame && (turnIds.length === next.turnIds.length || next.text.startsWith(before) || text === before);
+  });
 
 /** Puts what the story has told meanwhile behind the texts that stand here. False when that isn't what was refused. */
 function meetStory(editor: NovelEditor, now: OpenedNovel): boolean {
   const { novel, told, contents } = editor;
   const added = now.chapters.slice(novel.chapters.length);
   const grown = novel.chapters.filter((chapter, at) => chapter.turnIds.length !== now.chapters[at]?.turnIds.length);
-  const fits = novel.chapters.every((chapter, at) => {
-    const next = now.chapters[at];
-    const isSame = next?.id === chapter.id && chapter.turnIds.every((id, turn) => id === next.turnIds[turn]);
-    const before = told.get(chapter.id) ?? "";
-    return isSame && (!grown.includes(chapter) || next.text.startsWith(before) || chapter.text === before);
-  });
-  if (now.revision !== novel.revision || !fits || grown.length + added.length === 0) return false;
+  if (!goesOn(editor, now) || grown.length + added.length === 0) return false;
   for (const chapter of grown) goOn(editor, chapter, now.chapters[novel.chapters.indexOf(chapter)] as OpenedChapter);
   for (const { id, text } of added) told.set(id, text);
   novel.chapters.push(...added);
