@@ -114,6 +114,15 @@ test("whoever works with the keyboard goes on beside what has gone", async () =>
   await expect.poll(focused).toBe("重做");
 });
 
+test("the button that shows a password doesn't cover it where the page runs from right to left", async () => {
+  const { page, visit } = await web.another(true, "ar");
+  await visit("/auth");
+  const field = await page.locator("[type=password]").boundingBox();
+  const button = await page.locator("[type=password] + button").boundingBox();
+  expect(button?.x).toBeGreaterThan((field?.x ?? 0) + (field?.width ?? 0) / 2);
+  await page.close();
+});
+
 test("whoever works in the drawer by keyboard goes on there, and from its dialogs on the page", async () => {
   const { page, visit } = web;
   await page.setViewportSize({ width: 600, height: 800 });

@@ -144,7 +144,7 @@ function PasswordField({ isNew, value, onChange }: PasswordParts) {
   return (
     <label className="ui-field">
       {text("password")}
-      <span className="l-secret">
+      <span className="l-secret" dir="ltr">
         <input
           type={isShown ? "text" : "password"}
           // Else the button beside it would belong to its name.
@@ -153,7 +153,6 @@ function PasswordField({ isNew, value, onChange }: PasswordParts) {
           autoComplete={isNew ? "new-password" : "current-password"}
           autoCapitalize="none"
           spellCheck={false}
-          dir="ltr"
           required
           minLength={isNew ? 8 : undefined}
           value={value}

@@ -26,7 +26,9 @@ function Text({ document: { key, title, version }, onClose }: { document: LegalD
         {({ legalTexts }) => legalTexts[key]}
       </ArrivingText>
       <footer>
-        <p className="l-muted">本文件为平台现行版本；主体公司信息与联系方式完善后将更新并继续公示。</p>
+        <p className="l-muted" lang="zh-Hans" dir="ltr">
+          本文件为平台现行版本；主体公司信息与联系方式完善后将更新并继续公示。
+        </p>
       </footer>
     </Dialog>
   );
