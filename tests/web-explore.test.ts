@@ -122,6 +122,24 @@ test("a guest is led to the sign-in and back to the list of their own", async ()
   expect(new URL(page.url()).search).toBe("?ranking=favorite");
 });
 
+test("a guest who signs in to comment is back at the comments, and the way back leads on from there", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/");
+  await page.locator("#l-destination a").click();
+  const way = page.locator(".l-invitation").getByRole("link", { name: "登录" });
+  await way.scrollIntoViewIfNeeded();
+  const top = await page.evaluate(() => scrollY);
+  expect(top).toBeGreaterThan(0);
+  await way.click();
+  await page.getByLabel("邮箱 / 账号").fill("new@example.com");
+  await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
+  await page.keyboard.press("Enter");
+  await page.getByLabel("评论", { exact: true }).waitFor();
+  await expect.poll(() => page.evaluate(() => scrollY)).toBe(top);
+  await page.goBack();
+  await page.locator("#l-destination").waitFor();
+});
+
 test("an author's description stays in its place, and a comment that isn't sent comes back", async () => {
   const { site } = web;
   const { page, visit } = await web.another(true);

@@ -1,4 +1,5 @@
 import { type ComponentType, createContext, Fragment, type ReactNode, use, useEffect, useState } from "react";
+import { useLocation } from "react-router";
 import { useHost } from "../requests/host";
 import { useSession } from "../requests/session";
 import { keepWords } from "./kept-words";
@@ -34,30 +35,42 @@ function Waiting() {
   );
 }
 
+type Visits = Map<string, unknown>;
+
 interface Memory {
   /** Empty for a guest, and where there is only the one reader. */
   reader: string;
   kept: Map<string, unknown>;
+  /** How they have left the pages of the history. */
+  visits: Visits;
   /** Leaves what they have written to their next page. */
   leave: Set<() => void>;
 }
 
-const createMemory = (reader: string): Memory => ({ reader, kept: new Map(), leave: new Set() });
+const createMemory = (reader: string, visits: Visits): Memory => ({
+  reader,
+  kept: new Map(),
+  visits,
+  leave: new Set(),
+});
 
-const MemoryContext = createContext(createMemory(""));
+const MemoryContext = createContext(createMemory("", new Map()));
 
 /** What belongs to whoever reads: a page, a dialog. For somebody else it begins anew, and nothing of the old one is left. */
 export function OfReader({ children }: { children: ReactNode }) {
-  const { user } = useSession();
+  const id = useSession().user?.id ?? "";
+  const [last, setLast] = useState({ id, visits: new Map() as Visits });
+  // A guest who signs in goes on where they were.
+  if (last.id !== id) setLast({ id, visits: last.id ? new Map() : last.visits });
   return (
-    <Reader key={user?.id ?? ""} id={user?.id ?? ""}>
+    <Reader key={id} id={id} visits={last.visits}>
       {children}
     </Reader>
   );
 }
 
-function Reader({ id, children }: { id: string; children: ReactNode }) {
-  const [memory] = useState(() => createMemory(id));
+function Reader({ id, visits, children }: Pick<Memory, "visits"> & { id: string; children: ReactNode }) {
+  const [memory] = useState(() => createMemory(id, visits));
   useEffect(
     () => () => {
       for (const leave of memory.leave) leave();
@@ -68,8 +81,14 @@ function Reader({ id, children }: { id: string; children: ReactNode }) {
 }
 
 /** A value that is there again when the same reader comes back to the page. Without a name, it goes with the page. */
-export function useKept<Value>(name: string | undefined, create: () => Value): Value {
-  const { kept } = use(MemoryContext);
+export const useKept = <Value,>(name: string | undefined, create: () => Value): Value =>
+  useOneOf(use(MemoryContext).kept, name, create);
+
+/** How this visit to a page was left, for whoever comes back to it, and for a guest who signs in meanwhile. */
+export const useVisit = <Visit,>(create: () => Visit): Visit =>
+  useOneOf(use(MemoryContext).visits, useLocation().key, create);
+
+function useOneOf<Value>(kept: Map<string, unknown>, name: string | undefined, create: () => Value): Value {
   const [value] = useState(() => {
     if (name === undefined) return create();
     if (!kept.has(name)) kept.set(name, create());

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { Link, useLocation, useNavigate } from "react-router";
+import { Link, useLocation, useNavigate, useNavigationType } from "react-router";
 import { LanguagePicker } from "../controls/language-picker";
 import { Translated } from "../controls/translated";
 import { authText } from "../languages/site-texts";
@@ -17,7 +17,9 @@ export function AuthPage() {
   const navigate = useNavigate();
   const [returnPath] = useState(() => returnPathFromQuery(search, readAuthReturn()));
   const query = new URLSearchParams(search);
-  const goBack = useEffectEvent(() => navigate(returnPath, { replace: true }));
+  // The page from which it was opened is still there, as it was left.
+  const isBefore = useNavigationType() === "PUSH" && returnPath === readAuthReturn();
+  const goBack = useEffectEvent(() => (isBefore ? navigate(-1) : navigate(returnPath, { replace: true })));
   const page = useRef<HTMLElement>(null);
   useEffect(() => {
     // On a screen that is touched, a field would bring up the keyboard.
@@ -25,7 +27,9 @@ export function AuthPage() {
   }, []);
   const isSignedIn = !!user;
   useEffect(() => {
-    if (isSignedIn) void goBack();
+    if (!isSignedIn) return undefined;
+    const timer = setTimeout(() => void goBack());
+    return () => clearTimeout(timer);
   }, [isSignedIn]);
   return (
     <main id="l-main" className="content" ref={page}>
