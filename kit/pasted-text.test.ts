@@ -5,9 +5,9 @@ import { tellOfCutPaste } from "./pasted-text";
 test("whoever pastes more than a field takes is told, and nobody else", () => {
   const told: string[] = [];
   tellOfCutPaste(sentence => told.push(sentence));
-  document.body.innerHTML = `<textarea maxlength="6">四个字了</textarea><textarea>四个字了</textarea>`;
+  document.body.innerHTML = `<textarea maxlength="6">四个字了</textarea><textarea>四个字了</textarea><input maxlength="6">`;
   const [short, open] = document.querySelectorAll("textarea");
-  const paste = (field: HTMLTextAreaElement | undefined, text: string) => {
+  const paste = (field: Element | null | undefined, text: string) => {
     const clipboardData = new DataTransfer();
     clipboardData.setData("text/plain", text);
     field?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
@@ -17,6 +17,7 @@ test("whoever pastes more than a field takes is told, and nobody else", () => {
   paste(open, "很长很长很长");
   short?.setSelectionRange(0, 4);
   paste(short, "四\r\n个字了");
+  paste(document.querySelector("input"), "一行六个字。\r\n");
   expect(told).toEqual([]);
   short?.setSelectionRange(4, 4);
   paste(short, "三个字");

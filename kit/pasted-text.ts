@@ -6,7 +6,9 @@ export function tellOfCutPaste(say: (sentence: string) => void, wording = inChin
     const { value, maxLength, selectionStart, selectionEnd } = target;
     const replaced = (selectionEnd ?? 0) - (selectionStart ?? 0);
     const text = clipboardData?.getData("text/plain").replace(/\r\n/g, "\n") ?? "";
-    if (value.length - replaced + text.length > maxLength) say(wording(maxLength));
+    // Whoever copies a whole line has its end with it, which has no place in a field of one line.
+    const taken = target instanceof HTMLInputElement ? text.replace(/\n+$/, "") : text;
+    if (value.length - replaced + taken.length > maxLength) say(wording(maxLength));
   });
 }
 
