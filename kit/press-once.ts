@@ -5,7 +5,7 @@ const PRESSED = `${BUTTONS}, input, select`;
 const CONTROLS = `${PRESSED}, label, textarea`;
 
 /** What goes one step further with each press, such as turning a page or zooming. */
-const STEPS = "[data-steps]";
+export const STEPS = "[data-steps]";
 
 /**
  * What is pressed once is done once: a held key presses many times a second, and a double click also presses what has come in

@@ -1,11 +1,9 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { STEPS } from "../../kit/press-once";
 import { onceKnown } from "../../kit/speak";
 
 /** No fields: on a phone they would bring up the keyboard. */
 const CONTROLS = "button, a[href], summary";
-
-/** What goes one step further with each press. */
-const STEPS = "[data-steps]";
 
 interface Place {
   control: HTMLElement;

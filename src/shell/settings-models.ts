@@ -1,7 +1,7 @@
 import { type Chat, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import { uiLanguages } from "../../contract/languages";
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
-import { asDanger, whileResting } from "../../kit/dialogs";
+import { asDanger, holdFocus } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { choices, type Option, selectField } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
@@ -115,9 +115,9 @@ export function modelActs(frame: SettingsFrame): Acts {
   return {
     add: () => edit(),
     edit: id => edit(find(id)),
-    test(id, button) {
+    test(id) {
       const connection = find(id);
-      return connection && test(ctx, connection, button as HTMLButtonElement);
+      return connection && test(ctx, connection);
     },
     remove(id) {
       const connection = find(id);
@@ -145,25 +145,22 @@ export const askForSign = (chat: Chat, connectionId: string): Promise<string> =>
     messages: [{ role: "user", content: "Reply with OK." }],
   });
 
-async function test(
-  { api, db, toast }: PageContext,
-  connection: ModelConnection,
-  button: HTMLButtonElement,
-): Promise<void> {
+async function test({ api, db, toast }: PageContext, connection: ModelConnection): Promise<void> {
   const show = (trial: Trial) => {
     trials.set(connection, trial);
     if (db.settings.connections.includes(connection)) drawConnection(connection);
   };
+  const giveBack = holdFocus();
+  show({ isRunning: true, label: "连接中…" });
   try {
-    await whileResting(button, () => {
-      show({ isRunning: true, label: "连接中…" });
-      return askForSign(api.chat, connection.id);
-    });
+    await askForSign(api.chat, connection.id);
     show({ label: "测试成功" });
     toast("模型已返回有效回复");
   } catch (error) {
     show({ failure: failureText(error) });
     throw error;
+  } finally {
+    giveBack();
   }
 }
 
