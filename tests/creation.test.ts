@@ -189,6 +189,15 @@ test("a step back leaves what the studio has saved meanwhile", async () => {
   await page.keyboard.type("港");
   await saved();
   expect((await stored()).book).toMatchObject({ summary: "票根背面写着你的名字。", tags: ["雾", "港"] });
+  // The number that publishing gives stands also in the field where somebody has corrected it.
+  await tab("发布");
+  await field("当前版本号").press("End");
+  for (const key of ["a", "Backspace"]) await page.keyboard.press(key);
+  await saved();
+  for (const place of [".st-head", "dialog"])
+    await studio.locator(place).getByRole("button", { name: "发布", exact: true }).click();
+  await expect.poll(() => field("当前版本号").inputValue()).toBe("1.0.1");
+  await tab("基础设置");
   await studio.close();
   await page.getByRole("heading", { name: "作品资料" }).waitFor();
 });
@@ -225,6 +234,17 @@ test("advanced works have rules, lore and settings of the studio, and a mistake 
   await page.locator("[data-file=asset]").setInputFiles(files);
   await page.getByText("「说明.pdf」未能导入：").waitFor();
   expect(await field("素材名称").inputValue()).toBe("雾.png");
+  // What is folded away still says what its author has written there.
+  await tab("其他设置");
+  const widget = page.getByText("自定义开场组件");
+  await widget.click();
+  await field("开场 CSS").pressSequentially("p {}");
+  for (const isSeen of [false, true]) {
+    await widget.click();
+    await expect.poll(() => field("开场 CSS").isVisible()).toBe(isSeen);
+  }
+  await page.waitForTimeout(100);
+  expect(await field("开场 CSS").inputValue()).toBe("p {}");
   // The row behind a removed one stays folded.
   await tab("世界书设置");
   const rows = page.locator("[data-row^=world_book]");

@@ -23,7 +23,7 @@ import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
 import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { versionsOf } from "./publish-draft";
-import { siteRow, siteRowName, siteValue, updateSiteField } from "./site-config-form";
+import { saysSiteValue, siteRow, siteRowName, updateSiteField } from "./site-config-form";
 import { entryWords } from "./world-rules";
 import { closeHelp } from "./writing-help";
 
@@ -60,8 +60,7 @@ function isPresent({ ctx: { db }, editor }: View): boolean {
 export function create(ctx: PageContext): void {
   const view = views.get(ctx.root) ?? begin(ctx);
   if (isPresent(view)) {
-    // Half a word would be lost. What is new is drawn when it is whole.
-    if (!view.isComposing) render(view);
+    render(view);
     return;
   }
   if (isGone(view)) ctx.toast(GONE);
@@ -144,9 +143,7 @@ function open(draft: Draft, tab?: string, nodeId?: string): DraftEditor {
 function render(view: View): void {
   const { ctx, section, editor } = view;
   const { db } = ctx;
-  const drawnBook = editor?.book;
   const isOthers = !!editor && meetNewBook(editor);
-  const inHand = drawnBook && fieldInHand(drawnBook, editor.draft.book);
   const hadFocus = section.contains(document.activeElement);
   const goOn = rememberPlace();
   const area = section.closest("#stage");
@@ -156,8 +153,8 @@ function render(view: View): void {
     if (editor?.openFolds?.has(fold.dataset.key ?? "")) fold.open = true;
     showRow(view, fold);
   }
-  showValues(section, inHand, isOthers);
   if (editor) {
+    showValues(view, editor.draft.book, isOthers);
     showNames(section, editor.draft.book);
     showSteps(section, editor);
     showSearch(section, editor);
@@ -182,36 +179,33 @@ function onFold(view: View, fold: HTMLDetailsElement): void {
   const { editor } = view;
   if (editor) (editor.openFolds ??= new Set())[fold.open ? "add" : "delete"](fold.dataset.key ?? "");
   showRow(view, fold);
-  showValues(fold);
 }
 
-/** The settings of a row are drawn while it is open. */
+/** The settings of a row are drawn once it has been opened. */
 function showRow({ editor }: View, row: HTMLElement): void {
   const { row: id } = row.dataset;
   const place = row.lastElementChild;
-  if (editor && id && place && row.hasAttribute("open")) redraw(place, siteRow(editor.draft.book, id));
+  if (editor && id && place && (row.hasAttribute("open") || place.hasChildNodes()))
+    redraw(place, siteRow(editor.draft.book, id));
 }
 
 /**
- * In which somebody writes: with the comma or the line that has just been begun it says more than the book. But what another
- * window has written there since counts.
+ * What was typed stays in a field when its markup changes, and the book has the last word. With a comma or a line that has just
+ * been begun, a field means the same as the book.
  */
-function fieldInHand(before: Book, now: Book): Element | undefined {
-  const field = document.activeElement as HTMLElement | null;
-  const path = field?.dataset.path;
-  return field && path && isSameTree(valueAt(before, path), valueAt(now, path)) ? field : undefined;
-}
-
-/** What was typed stays in a field when its markup changes; the book has the last word, except in the field in hand. */
-function showValues(section: HTMLElement, inHand?: Element, isOthers = false): void {
-  for (const field of section.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
+function showValues({ section, isComposing }: View, book: Book, isOthers: boolean): void {
+  // Half a word would be lost.
+  const inHand = isComposing && document.activeElement;
+  // A text area has all that is looked at here.
+  for (const field of section.querySelectorAll<HTMLInputElement>(
     ":is(input, textarea):is([data-path], [data-check])",
   )) {
-    if (field.type === "checkbox") (field as HTMLInputElement).checked = (field as HTMLInputElement).defaultChecked;
-    else if (field === inHand || field.value === field.defaultValue) continue;
+    const { type, value, defaultValue, dataset } = field;
+    if (type === "checkbox") field.checked = field.defaultChecked;
+    else if (field === inHand || value === defaultValue || saysBook(book, dataset.path ?? "", field)) continue;
     // What another window has written isn't for this author to take back.
-    else if (isOthers) field.value = field.defaultValue;
-    else showText(field, field.defaultValue);
+    else if (isOthers) field.value = defaultValue;
+    else showText(field, defaultValue);
   }
   for (const option of section.querySelectorAll<HTMLOptionElement>("[data-path] > option"))
     if (option.defaultSelected) option.selected = true;
@@ -313,10 +307,10 @@ function targetOf(book: Book, path: string): Target | undefined {
   return record && [record as Record<string, unknown>, property];
 }
 
-function valueAt(book: Book, path: string): unknown {
-  if (path.startsWith("site.")) return siteValue(book, path.slice("site.".length));
+function saysBook(book: Book, path: string, field: HTMLInputElement): boolean {
+  if (path.startsWith("site.")) return saysSiteValue(book, path.slice("site.".length), field);
   const [record, name = ""] = targetOf(book, path) ?? [];
-  return record?.[name];
+  return isSameTree(record?.[name], readField(name, field));
 }
 
 function onInput(view: View, event: Event): void {
@@ -355,17 +349,18 @@ function showHeading(section: HTMLElement, book: Book, path: string): boolean {
   return !!name && !!heading;
 }
 
+type Control = Pick<HTMLInputElement, "type" | "checked" | "value">;
+
+const readField = (name: string, { type, checked, value }: Control): unknown =>
+  type === "checkbox" ? checked : name === "tags" || name === "aliases" ? lists(value) : value;
+
 /** False when what the field edits has gone. */
-export function writeField(
-  book: Book,
-  path: string,
-  { type, checked, value }: Pick<HTMLInputElement, "type" | "checked" | "value">,
-): boolean {
+export function writeField(book: Book, path: string, field: Control): boolean {
   const target = targetOf(book, path);
   if (!target) return false;
   const [record, name] = target;
   const before = record[name];
-  const next = type === "checkbox" ? checked : name === "tags" || name === "aliases" ? lists(value) : value;
+  const next = readField(name, field);
   if (next === "" && bindings.includes(name as never)) delete record[name];
   else record[name] = next;
   const opening = openingOf(book);

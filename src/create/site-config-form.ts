@@ -1,4 +1,4 @@
-import { cloneTree } from "../../contract/clone-tree";
+import { cloneTree, isSameTree } from "../../contract/clone-tree";
 import type { Book, SiteConfig } from "../../contract/library";
 import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../../contract/loose-values";
 import { type Option, tick } from "../../kit/form-fields";
@@ -191,7 +191,7 @@ function field(path: string, { label, kind, options = [], range, isRead }: Field
 }
 
 /** `path` is that of a control without "site.". */
-export function siteValue(book: Book, path: string): unknown {
+function siteValue(book: Book, path: string): unknown {
   const [, , key] = path.split(".");
   const own: Fields = { ...storySettings(book) };
   return key ? findSiteRow(book, path)?.[key] : (valueAt(configOf(book), path) ?? own[path]);
@@ -297,16 +297,27 @@ interface SiteControl {
   checked?: boolean;
 }
 
+function ruleOf(path: string): FieldRule | undefined {
+  const [owner, , key] = path.split(".");
+  return isGroup(owner)
+    ? (groups[owner].fields as FieldRule[]).find(one => one.key === key)
+    : settings[path as SettingName];
+}
+
+/** Whether a control, at the same kind of path, holds what the book says. */
+export function saysSiteValue(book: Book, path: string, input: SiteControl): boolean {
+  const rule = ruleOf(path);
+  return !!rule && isSameTree(siteValue(book, path), readValue(rule, input));
+}
+
 /** Writes one value. `path` is that of the control without "site.". False when its row has gone. */
 export function updateSiteField(book: Book, path: string, input: SiteControl): boolean {
   const [owner = "", member = "", key = ""] = path.split(".");
   const isRow = isGroup(owner);
-  const rule = isRow
-    ? (groups[owner].fields as FieldRule[]).find(one => one.key === key)
-    : settings[path as SettingName];
+  const rule = ruleOf(path);
   if (!rule) return false;
   if (!isRecord(book.siteConfig) && Object.hasOwn(storySettings(book), path)) {
-    changeStory(book, { [path]: readValue(rule, input, path) });
+    changeStory(book, { [path]: readValue(rule, input) });
     return true;
   }
   const config = (book.siteConfig = configOf(book));
@@ -317,7 +328,7 @@ export function updateSiteField(book: Book, path: string, input: SiteControl): b
   const name = isRow ? key : member || owner;
   const formKeys = owner === "pre_chat_form" ? rowsOf(config, owner).map(row => textOf(row.key)) : [];
   const before = target[name];
-  const value = readValue(rule, input, name);
+  const value = readValue(rule, input);
   if (value === undefined) delete target[name];
   else target[name] = value;
 
@@ -329,14 +340,14 @@ export function updateSiteField(book: Book, path: string, input: SiteControl): b
   return true;
 }
 
-function readValue({ kind }: FieldRule, { value, checked }: SiteControl, name: string): unknown {
+function readValue({ kind, key }: FieldRule, { value, checked }: SiteControl): unknown {
   if (kind === "tick") return !!checked;
   if (kind === "lines")
     return value
       .split("\n")
       .map(line => line.trim())
       .filter(Boolean);
-  if (kind !== "number" && name !== "memory_type") return value;
+  if (kind !== "number" && key !== "memory_type") return value;
   const number = Number(value);
   return value.trim() === "" || !Number.isFinite(number) ? undefined : number;
 }
