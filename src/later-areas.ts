@@ -4,7 +4,7 @@ import { connectReplica } from "../service/replica-router";
 import { bonds, connectBonds } from "./bonds/bond-chat";
 import { connectCompanion } from "./bonds/companion-host";
 import { watchLetters } from "./bonds/letters";
-import { create } from "./create/create";
+import { create, noteSaved } from "./create/create";
 import { createWorldImports } from "./create/world-imports";
 import { createOffice } from "./office/office";
 import type { Area } from "./shell/area";
@@ -29,8 +29,9 @@ export const areas: Area[] = [
   },
   {
     page: { key: "create", render: create },
-    connect(ctx) {
+    connect(ctx, { onSaved }) {
       ctx.importWorld = createWorldImports(ctx);
+      onSaved(noteSaved);
     },
   },
   {

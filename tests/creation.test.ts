@@ -1,6 +1,8 @@
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Draft } from "../contract/library";
+import { closeDatabase, openDatabase } from "../desktop/library/storage-database";
 import { picture } from "../stand-in/model-answers";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallLibrary } from "../story/fixtures";
@@ -295,6 +297,18 @@ test("a template that covers an author's conditions can be taken back", async ()
   for (const field of await page.locator("dialog textarea").all()) await field.press("Control+z");
   expect(await rules()).toEqual(before);
   await page.keyboard.press("Escape");
+});
+
+test("a draft that couldn't be saved is saved as soon as it can be, and the page says so", async () => {
+  await tab("基础设置");
+  const other = openDatabase(join(driven.profile, "library.sqlite"));
+  other.exec("BEGIN IMMEDIATE");
+  await field("作者").pressSequentially("林舟");
+  await page.getByText("草稿保存失败").waitFor();
+  other.exec("ROLLBACK");
+  closeDatabase(other);
+  await saved();
+  expect((await stored()).book.author).toBe("林舟");
 });
 
 test("what an author writes while a playtest is answered is the next action", async () => {

@@ -43,6 +43,7 @@ interface View extends CreationPage {
 const views = new WeakMap<HTMLElement, View>();
 
 const GONE = "作品不存在或已删除。";
+const SAVED = "草稿已保存";
 
 /** Whether the draft is open there, at the place that is to be shown. */
 function isPresent({ ctx: { db }, editor }: View): boolean {
@@ -240,7 +241,18 @@ function showSteps(section: HTMLElement, editor: DraftEditor): void {
   }
 }
 
-const say = ({ section }: View, text: string): void => setText(section.querySelector(".st-state"), text);
+function say({ section }: View, text: string, isFailure = false): void {
+  const state = section.querySelector(".st-state");
+  state?.toggleAttribute("data-failed", isFailure);
+  setText(state, text);
+}
+
+/** The queue tries again by itself what it couldn't save, and its next write holds everything. */
+export function noteSaved(): void {
+  const state = document.querySelector(".st-state[data-failed]");
+  state?.removeAttribute("data-failed");
+  setText(state, SAVED);
+}
 
 /**
  * Changes the text that was drawn. Beside a new one the next drawing would set its own, and the browser would work out
@@ -279,9 +291,9 @@ async function save(view: View, number: number): Promise<void> {
   if (view.editor) view.editor.editingRevision = undefined;
   try {
     await view.ctx.save(view.ctx.db.drafts);
-    if (number === view.saves) say(view, "草稿已保存");
+    if (number === view.saves) say(view, SAVED);
   } catch (error) {
-    if (number === view.saves) say(view, "草稿保存失败");
+    if (number === view.saves) say(view, "草稿保存失败", true);
     view.ctx.toast(`无法保存草稿：${failureText(error)}`, "error");
   }
 }
