@@ -7,6 +7,8 @@ import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { ordinaryDraft } from "../story/site-config-draft";
 import { answerBox, type Driven, drive, profileWith, until } from "./harness";
 
+/** The smallest picture, which the library keeps as it is. */
+const dot = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNoAAAAggCBd81ytgAAAABJRU5ErkJggg==";
 const PROMPT = "雾港只有一条船，船夫从不说自己的名字，也从不收第二枚铜币。";
 
 function work(id: string, changes: Partial<Book> = {}): Draft {
@@ -236,8 +238,8 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await box.locator("[name=persona]").fill("摆渡人，从不收第二枚铜币。");
       await box.locator("[name=greeting]").fill("上船吧。");
       await box.locator("[name=name]").fill("闻舟");
-      const picture = Buffer.from("iVBORw0KGgo=", "base64");
-      await box.locator("[type=file]").setInputFiles({ name: "a.png", mimeType: "image/png", buffer: picture });
+      const buffer = Buffer.from(dot, "base64");
+      await box.locator("[type=file]").setInputFiles({ name: "a.png", mimeType: "image/png", buffer });
       await box.getByText("草稿已保存").waitFor();
       await expect.poll(() => page.inputValue("#pre_prompt")).toBe("摆渡人，从不收第二枚铜币。");
       await page.fill("#summary", "再改一次");
@@ -245,7 +247,7 @@ const cases: [name: string, run: () => Promise<void>][] = [
       expect(await stored("card")).toMatchObject({
         summary: "再改一次",
         characters: [
-          { name: "闻舟", avatar: "data:image/png;base64,iVBORw0KGgo=", description: "摆渡人，从不收第二枚铜币。" },
+          { name: "闻舟", avatar: `data:image/png;base64,${dot}`, description: "摆渡人，从不收第二枚铜币。" },
         ],
       });
       await button(main, "发布到角色卡库").click();
