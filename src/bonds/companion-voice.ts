@@ -10,19 +10,31 @@ const STILL_MS = 5 * SAMPLE_MS;
 const LONGEST_SPEECH_MS = 40_000;
 const LONGEST_WAIT_MS = 60_000;
 
+/** The user hasn't answered yet. Whoever ends it and begins anew isn't asked twice: the last one gets the answer. */
+let question: { stream: Promise<MediaStream>; signal: AbortSignal } | undefined;
+
 /** Opens the microphone; the host asks the user first, every time. Whoever ends it by the signal needn't answer before. */
 export async function openMicrophone(signal: AbortSignal): Promise<MediaStream> {
   signal.throwIfAborted();
-  const opening = navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: true, noiseSuppression: true } });
+  const { stream } = (question = { stream: question?.stream ?? askForMicrophone(), signal });
   const end = new Promise<never>((_done, failed) => signal.addEventListener("abort", () => failed(signal.reason)));
   try {
-    return await Promise.race([opening, end]);
+    return await Promise.race([stream, end]);
   } catch (cause) {
-    // It may be allowed yet.
-    opening.then(closeMicrophone, () => {});
     signal.throwIfAborted();
     const isRefused = cause instanceof DOMException && cause.name === "NotAllowedError";
     throw new Error(isRefused ? "未获准使用麦克风。" : "没有找到可用的麦克风，请检查设备后再试。", { cause });
+  }
+}
+
+async function askForMicrophone(): Promise<MediaStream> {
+  try {
+    const audio = { echoCancellation: true, noiseSuppression: true };
+    const stream = await navigator.mediaDevices.getUserMedia({ audio });
+    if (question?.signal.aborted) closeMicrophone(stream);
+    return stream;
+  } finally {
+    question = undefined;
   }
 }
 
