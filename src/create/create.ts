@@ -12,12 +12,11 @@ import type { PageContext } from "../../kit/page-context";
 import { stepOfKey } from "../../kit/save-key";
 import { redraw } from "../../kit/world-redraw";
 import { titleOf } from "../../kit/world-titles";
-import { countChange } from "../../service/replica-studio-drafts";
 import { noteRelease } from "../../service/replica-studio-publish";
 import { readAsset } from "../../story/author-model";
 import { publicSiteConfig } from "../../story/site-config-schema";
 import { siteConfig } from "../../story/site-story";
-import { openingOf, stamp } from "../../story/world-engine";
+import { openingOf } from "../../story/world-engine";
 import { bindings, nodeOf } from "./book-edits";
 import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
@@ -269,8 +268,7 @@ function changed(view: View, draft: Draft, { isDrawn = false, isStep = true } = 
   if (!ctx.db.drafts.includes(draft)) throw new Error(GONE);
   noteRelease(ctx.db, draft);
   if (editor?.draft !== draft) {
-    draft.updatedAt = stamp();
-    countChange(draft);
+    touchDraft({ draft });
     // The save queue tells the user of a failure.
     ctx.save(draft).catch(() => {});
     return;

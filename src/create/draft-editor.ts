@@ -62,7 +62,7 @@ export function recordStep(editor: DraftEditor): void {
 }
 
 /** The draft has changed: its time, the studio's count of its versions, and what a check has found no longer hold. */
-export function touchDraft(editor: DraftEditor): void {
+export function touchDraft(editor: Partial<DraftEditor> & { draft: Draft }): void {
   const { draft } = editor;
   draft.updatedAt = stamp();
   // A configuration that has been read is known by its identity. The author's steps run in the advanced mode alone.
