@@ -3,18 +3,20 @@ import { expect, test, vi } from "vitest";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { smallBook, smallLibrary } from "../../story/fixtures";
+import { createSaveQueue } from "../shell/save-queue";
 import { manageBook } from "./manage-book";
 
 test("a world that can't be removed stays with all its versions, and one that is published meanwhile too", async () => {
   const db = smallLibrary({ books: [smallBook(), smallBook({ version: "2" })] });
-  const save = vi.fn(async () => {});
+  const write = vi.fn(async () => {});
+  const { save } = createSaveQueue(write, () => {});
   const writes = createWrites(db, save);
   const ctx = { db, save, writes, lengthOf: () => 0 } as unknown as PageContext;
   const shelf = vi.fn();
   manageBook(ctx, db.books[0] as never, shelf, () => {});
   document.querySelector<HTMLElement>("[data-act=remove]")?.click();
   const answer = document.querySelector<HTMLElement>("dialog [type=submit]");
-  save.mockRejectedValueOnce(new Error("磁盘已满"));
+  write.mockRejectedValueOnce(new Error("磁盘已满"));
   answer?.click();
   await vi.waitFor(() => expect(document.querySelector(".dlg-alert")?.textContent).toBe("磁盘已满"));
   expect(db.books).toHaveLength(2);
@@ -23,4 +25,6 @@ test("a world that can't be removed stays with all its versions, and one that is
   await publishing;
   await vi.waitFor(() => expect(shelf).toHaveBeenCalled());
   expect(db.books.map(({ id }) => id)).toEqual(["other"]);
+  // With one for each version, some could be gone and others not.
+  expect(write).toHaveBeenCalledTimes(3);
 });

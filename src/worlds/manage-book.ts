@@ -70,8 +70,10 @@ function confirmRemoval(
       <p>将移除 ${versionCount} 个发行版本。已有 ${saveCount} 个存档仍可从「我的存档」继续，已邀请的角色保留。</p>
       <p class="l-muted">如需留存作品文件，可先从创作工坊导出本地副本。</p>`,
     async () => {
-      await writes.turn(async writes => {
-        for (const version of db.books.filter(one => one.id === book.id)) await writes.remove(db.books, version);
+      await writes.turn(writes => {
+        const versions = db.books.filter(one => one.id === book.id);
+        // At once they go out in one write: all of them, or none.
+        return Promise.all(versions.map(version => writes.remove(db.books, version)));
       });
       box.addEventListener("close", shelf);
     },

@@ -104,9 +104,7 @@ export function renameSave(ctx: PageContext, save: Save, refresh: () => void): v
   const rename = async (form: FormData) => {
     const name = String(form.get("name")).trim();
     if (!name) throw new Error("请填写名称");
-    refuseDeleted(save);
-    save.name = name;
-    await ctx.save(save, "name");
+    await ctx.writes.change(save, { name }, () => refuseDeleted(save));
     refresh();
   };
   dialog("重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
