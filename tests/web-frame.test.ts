@@ -115,8 +115,10 @@ test("whoever works with the keyboard goes on beside what has gone", async () =>
 });
 
 test("the button that shows a password doesn't cover it where the page runs from right to left", async () => {
-  const { page, visit } = await web.another(true, "ar");
+  const { page, visit } = await web.another(true);
   await visit("/auth");
+  await page.locator(".l-auth-locale select").selectOption("ar");
+  await page.locator("html[dir=rtl]").waitFor();
   const field = await page.locator("[type=password]").boundingBox();
   const button = await page.locator("[type=password] + button").boundingBox();
   expect(button?.x).toBeGreaterThan((field?.x ?? 0) + (field?.width ?? 0) / 2);
