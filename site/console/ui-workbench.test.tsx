@@ -44,7 +44,7 @@ test("what is typed back while the look is being saved differs from what is stor
   expect([field("站点标题")?.value, field("上排文字")?.value]).toEqual(["屿", "澜庭"]);
 });
 
-test("the sign that was chosen last stands there, whichever file arrives last", async () => {
+test("the sign that was chosen last stands there, whichever file arrives last, and whatever page is shown by then", async () => {
   const first = later<void>();
   vi.stubGlobal("fetch", async (_address: string, { body }: RequestInit) => {
     const name = body && atob(JSON.parse(body as string).data_url.split(",")[1]);
@@ -53,10 +53,9 @@ test("the sign that was chosen last stands there, whichever file arrives last", 
   });
   const screen = await openWorkbench();
   await vi.waitFor(() => expect(document.querySelector(".ad-icons button")).not.toBeNull());
-  const choose = (name: string) =>
+  const chooser = () => document.querySelector(".ad-icons input") as HTMLInputElement;
+  const choose = (name: string, input = chooser()) =>
     screen.after(() => {
-      document.querySelector<HTMLElement>(".ad-icons button")?.click();
-      const input = document.querySelector(".ad-icons input") as HTMLInputElement;
       Object.defineProperty(input, "files", { value: [new File([name], name)], configurable: true });
       input.dispatchEvent(new Event("change", { bubbles: true }));
     });
@@ -67,4 +66,10 @@ test("the sign that was chosen last stands there, whichever file arrives last", 
   await screen.after(() => first.come());
   await screen.after(() => new Promise(done => setTimeout(done, 20)));
   expect(signs()).toEqual(["/second.png"]);
+
+  const open = chooser();
+  await screen.draw(null);
+  await choose("third", open);
+  await openWorkbench();
+  await vi.waitFor(() => expect(signs()).toEqual(["/third.png"]));
 });

@@ -488,10 +488,8 @@ const iconGroups: { group: Group; images: "iconImgs" | "toolImgs"; label: string
 function Icons({ bench }: { bench: Workbench }) {
   const admin = useAdmin();
   const { set, read } = use(FieldContext);
-  const field = useRef<HTMLInputElement>(null);
-  const target = useRef("");
 
-  function upload(path: string, file: File): void {
+  function uploadIconImage(path: string, file: File): void {
     const place = { path, done: "图标", failure: "图标上传失败：", put: (address: string) => set(path, address) };
     void perform(admin, () => putFile(place, file, read));
   }
@@ -503,33 +501,20 @@ function Icons({ bench }: { bench: Workbench }) {
           const picture = (bench[images] as Record<string, string>)[key];
           return (
             <div key={`${group} ${key}`}>
-              <button
-                type="button"
+              <FileButton
+                accept="image/png,image/jpeg,image/webp"
+                className=""
                 title={`${label}：${key}`}
-                onClick={() => {
-                  target.current = `${images}.${key}`;
-                  field.current?.click();
-                }}
+                onFile={file => uploadIconImage(`${images}.${key}`, file)}
               >
                 <i>{picture ? <img src={picture} alt="" width={24} height={24} /> : sign}</i>
                 <small>{key}</small>
-              </button>
+              </FileButton>
               {picture && <TextButton onClick={() => set(`${images}.${key}`, "")}>×恢复</TextButton>}
             </div>
           );
         }),
       )}
-      <input
-        ref={field}
-        type="file"
-        accept="image/png,image/jpeg,image/webp"
-        hidden
-        onChange={({ target: input }) => {
-          const [file] = input.files ?? [];
-          input.value = "";
-          if (file) upload(target.current, file);
-        }}
-      />
     </div>
   );
 }

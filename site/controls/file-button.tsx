@@ -5,12 +5,13 @@ interface Props {
   accept: string;
   disabled?: boolean;
   className?: string;
+  title?: string;
   onFile(file: File): void;
   children: ReactNode;
 }
 
 /** Lets the user choose a file. The same one can be chosen again. */
-export function FileButton({ accept, disabled, className = "wr-btn", onFile, children }: Props) {
+export function FileButton({ accept, disabled, className = "wr-btn", title, onFile, children }: Props) {
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
     const input = field.current;
@@ -24,7 +25,13 @@ export function FileButton({ accept, disabled, className = "wr-btn", onFile, chi
   });
   return (
     <>
-      <button type="button" className={className} disabled={disabled} onClick={() => field.current?.click()}>
+      <button
+        type="button"
+        className={className}
+        title={title}
+        disabled={disabled}
+        onClick={() => field.current?.click()}
+      >
         {children}
       </button>
       <input ref={field} type="file" accept={accept} hidden />
