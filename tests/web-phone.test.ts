@@ -79,6 +79,13 @@ test("the way back leads from a room to the rooms", async () => {
   await page.getByRole("heading", { name: "写作互助" }).waitFor();
   await page.reload();
   await page.getByRole("heading", { name: "写作互助" }).waitFor();
+  // It stays open for whoever looks into a post beside it.
+  await page.getByRole("button", { name: "论坛" }).tap();
+  await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).tap();
+  await page.getByRole("button", { name: "返回论坛" }).waitFor();
+  await page.getByRole("button", { name: "聊天", exact: false }).first().tap();
+  await page.getByRole("heading", { name: "写作互助" }).waitFor();
+  await page.goBack();
   await page.goBack();
   await rooms.waitFor();
 });

@@ -20,21 +20,21 @@ export function ChatRooms() {
 /** Somebody may have written to the reader for the first time. */
 const NEW_ROOMS_MS = 15_000;
 
-/** What the history knows of an open room. */
-interface Entry {
+/** What the history knows of an open room, also while a post of the forum beside it is read. */
+export interface SocialEntry {
   /** Whoever signs in next may not be let in. */
-  reader: string;
-  room: string;
-  /** The rooms themselves are the entry before it. */
-  isAbove: boolean;
+  reader?: string;
+  room?: string;
+  /** What the entry before it shows: the rooms in place of this one, or the posts. */
+  below?: "rooms" | "posts";
 }
 
-function Rooms({ reader }: Pick<Entry, "reader">) {
+function Rooms({ reader }: { reader: string }) {
   const rooms = useLoaded(() => siteApi.get<RoomLists>("/rooms"), "rooms", { everyMs: NEW_ROOMS_MS });
   const navigate = useNavigate();
   const location = useLocation();
   /** The history holds it, so that the way back leads to the room from other pages, and in a narrow window to the rooms. */
-  const { room = "", isAbove = false }: Partial<Entry> = location.state?.reader === reader ? location.state : {};
+  const { room = "", below }: SocialEntry = location.state?.reader === reader ? location.state : {};
   const [last, setLast] = useState(room);
   /** While the rooms are shown in its place, it is still marked there. */
   const [current, setCurrent] = useState(room);
@@ -57,12 +57,12 @@ function Rooms({ reader }: Pick<Entry, "reader">) {
 
   function openRoom(id: string): void {
     choices.current++;
-    const isAbove = matchMedia("(max-width: 768px)").matches;
+    const below = matchMedia("(max-width: 768px)").matches ? "rooms" : undefined;
     // The history is slower than whoever types on at once.
     setCurrent(id);
-    void navigate(location, { replace: !isAbove, state: { reader, room: id, isAbove } satisfies Entry });
+    void navigate(location, { replace: !below, state: { reader, room: id, below } satisfies SocialEntry });
   }
-  const showRooms = () => void (isAbove ? navigate(-1) : navigate(location, { replace: true }));
+  const showRooms = () => void (below === "rooms" ? navigate(-1) : navigate(location, { replace: true }));
 
   async function openDirectMessage(target_user_id: string): Promise<void> {
     const choice = ++choices.current;

@@ -17,6 +17,7 @@ import { createPlace, usePlace } from "../controls/use-place";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
+import type { SocialEntry } from "./chat-rooms";
 import { ComposeForm, emptyPost, type NewPost } from "./compose-form";
 import { PostView } from "./post-view";
 import "./community.css";
@@ -29,8 +30,6 @@ const orders: [order: Order, label: string][] = [
   ["popular", "热门"],
 ];
 
-const FROM_LIST = "list";
-
 interface View {
   section: string;
   type: Order;
@@ -40,7 +39,7 @@ interface View {
 export function Forum({ name }: { name: string }) {
   const { user } = useSession();
   const navigate = useNavigate();
-  const { search, state } = useLocation();
+  const { search, state }: { search: string; state: SocialEntry | null } = useLocation();
   const opened = new URLSearchParams(search).get("post");
   usePageName(opened ? "" : name);
   const sections = useLoaded(() => siteApi.list<ForumSection>("/forum/sections"), "sections");
@@ -86,10 +85,10 @@ export function Forum({ name }: { name: string }) {
   function openForumPost(id: string, from: HTMLElement): void {
     const { nextElementSibling: next, previousElementSibling: previous } = from.closest("li") ?? {};
     rows.current = [from, next?.querySelector("button"), previous?.querySelector("button")];
-    void navigate(`?post=${encodeURIComponent(id)}`, { state: FROM_LIST });
+    void navigate(`?post=${encodeURIComponent(id)}`, { state: { ...state, below: "posts" } satisfies SocialEntry });
   }
   /** Who came from elsewhere, such as the sign-in, has no list to go back to. */
-  const close = () => void (state === FROM_LIST ? navigate(-1) : navigate("?", { replace: true }));
+  const close = () => void (state?.below === "posts" ? navigate(-1) : navigate("?", { replace: true, state }));
   const renew = () => Promise.all([posts.reload(), sections.reload()]);
   const known = sections.value ?? [];
 
