@@ -1,9 +1,10 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { pictureTypes } from "../../contract/media-path";
+import { writeInto } from "../../kit/field-steps";
 import { FileButton } from "../controls/file-button";
 import { Button, Form } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
-import type { Writing } from "../controls/use-writing";
+import { useComposedWord, type Writing } from "../controls/use-writing";
 import { ViolationDialog } from "../conversation/message-dialogs";
 import { warningOf } from "../conversation/offences";
 import { hasSpeechRecognition } from "../conversation/speech";
@@ -25,7 +26,15 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
     const address = await uploadMedia(file);
     writing?.write(({ images }) => ({ images: [...images, address] }));
   });
-  const dictation = useDictation(text => writing?.write(({ content }) => ({ content: content + text })));
+  const word = useComposedWord();
+  const dictation = useDictation(async text => {
+    await word.current;
+    const box = field.current;
+    // In another room by now, the speaker doesn't see it.
+    if (!box) return writing?.write(({ content }) => ({ content: content + text }));
+    const { value, selectionEnd: caret } = box;
+    writeInto(box, value + text, caret < value.length ? caret : undefined);
+  });
   const warning = warningOf(writing?.sending.failure ?? "");
   const isReady = !!writing && !attachRoomImage.isBusy && content.trim() !== "";
 
@@ -115,7 +124,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
 const quietEnds = ["no-speech", "aborted"];
 
 /** One utterance for each press. An error ends it too. */
-function useDictation(onText: (text: string) => void) {
+function useDictation(onText: (text: string) => unknown) {
   const [running, setRunning] = useState<SpeechRecognizer | null>(null);
   const [failure, setFailure] = useState("");
   useEffect(() => () => running?.stop(), [running]);

@@ -82,3 +82,36 @@ test("what was said yesterday has its day, also in a room that stayed open", asy
   await screen.after(() => vi.advanceTimersByTimeAsync(11 * 60_000));
   expect(time()).toBe("3月1日 23:50");
 });
+
+test("what was dictated waits for the word that is being composed", async () => {
+  let hear = (_text: string) => {};
+  class Recognition {
+    onresult?: (event: object) => void;
+    start() {
+      hear = transcript => this.onresult?.({ resultIndex: 0, results: [{ isFinal: true, 0: { transcript } }] });
+    }
+    stop() {}
+  }
+  vi.stubGlobal("SpeechRecognition", Recognition);
+  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { items: [] } }));
+  const screen = createScreen();
+  await screen.draw(
+    <SessionProvider>
+      <RoomTalk id="dictated" title="灯塔" onChoose={() => {}} />
+    </SessionProvider>,
+  );
+  await screen.after(() => document.querySelector<HTMLElement>("[aria-label=语音输入]")?.click());
+  const field = document.querySelector("textarea") as HTMLTextAreaElement;
+  const compose = (type: string, text: string) =>
+    screen.after(() => {
+      Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, "value")?.set?.call(field, text);
+      field.dispatchEvent(new CompositionEvent(type, { bubbles: true }));
+      field.dispatchEvent(new Event("input", { bubbles: true }));
+    });
+  await compose("compositionstart", "ni");
+  await screen.after(() => hear("听见了"));
+  expect(field.value).toBe("ni");
+  await compose("compositionend", "你");
+  await screen.after(() => new Promise(done => setTimeout(done)));
+  expect(field.value).toBe("你听见了");
+});

@@ -101,7 +101,7 @@ function joined<Fields extends Record<string, unknown>>(sent: Fields, since: Fie
 }
 
 /** Settles when the word is there that is being composed: text that comes into its field before would break it. */
-function useComposedWord(): RefObject<Promise<void> | undefined> {
+export function useComposedWord(): RefObject<Promise<void> | undefined> {
   const word = useRef<Promise<void>>(undefined);
   useEffect(() => {
     let settle = () => {};
