@@ -95,6 +95,9 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
   await page.getByRole("heading", { name: "潮汐大厅" }).waitFor();
   await room(page, "写作互助").click();
   await expect.poll(() => field(page).inputValue()).toBe("没有送到的话");
+  // Whoever types at once goes on behind it.
+  await page.keyboard.type("，再说");
+  expect(await field(page).inputValue()).toBe("没有送到的话，再说");
   await say(page, `一句${site.site.forcedWords[0]}`);
   await page.getByRole("dialog", { name: "违规警告" }).getByRole("button", { name: "我知道了" }).click();
   await expect.poll(() => field(page).inputValue()).toContain(site.site.forcedWords[0]);

@@ -39,8 +39,11 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
   const isReady = !!writing && !attachRoomImage.isBusy && content.trim() !== "";
 
   useEffect(() => {
+    const box = field.current;
+    // Whoever comes back goes on behind what they had begun.
+    box?.setSelectionRange(box.value.length, box.value.length);
     // On a screen that is touched, it would bring up the keyboard over what was said.
-    if (matchMedia("(pointer: fine)").matches) field.current?.focus();
+    if (matchMedia("(pointer: fine)").matches) box?.focus();
   }, []);
 
   function send(): void {
