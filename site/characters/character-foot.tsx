@@ -1,6 +1,6 @@
 import { useRef } from "react";
 import type { PlayConfig } from "../../contract/play";
-import { askText } from "../controls/ask";
+import { askText, clearLine } from "../controls/ask";
 import { change, usePart } from "../controls/store";
 import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
 import { DraftBox } from "../conversation/draft-box";
@@ -20,12 +20,12 @@ export function CharacterFoot({ talk, isGuest, workflow, onMemory }: FootParts) 
   const { play, character } = talk;
   const openId = usePart(play, state => state.openId);
   const memoryBoost = usePart(play, state => state.memoryBoost);
-  /** A code that couldn't be read, to be corrected. */
-  const refused = useRef("");
+  /** One that couldn't be read stays, to be corrected. */
+  const code = useRef({ text: "" }).current;
 
   async function bringIn(): Promise<void> {
-    const code = (await askText("粘贴存档键（导出的存档码）：", refused.current))?.trim();
-    if (code) refused.current = (await importCode(play, code)) ? "" : code;
+    const pasted = await askText("粘贴存档键（导出的存档码）：", code);
+    if (pasted?.trim() && (await importCode(play, pasted.trim()))) clearLine(code, pasted);
   }
 
   if (isGuest)

@@ -3,13 +3,13 @@ import type { ForumPost, OpenedPost } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
 import { speak } from "../../kit/speak";
 import { Missing } from "../controls/arriving";
-import { ask, askText } from "../controls/ask";
+import { ask, askText, clearLine } from "../controls/ask";
 import { useFreeFocus } from "../controls/keep-focus";
 import { Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
 import { Button, Form, TextButton } from "../controls/pieces";
-import { useVisit } from "../controls/reader";
+import { useKept, useVisit } from "../controls/reader";
 import { Time } from "../controls/time";
 import { useAction, useTold } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
@@ -65,14 +65,12 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
     // Whoever is elsewhere by now stays there.
     if (title.current) onBack();
   }, told);
-  /** A reason that couldn't be sent. */
-  const unsent = useRef("");
+  const unsent = useKept(`report ${id}`, () => ({ text: "" }));
   const report = useAction(async () => {
-    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告）", unsent.current);
+    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告）", unsent);
     if (!reason?.trim()) return;
-    unsent.current = reason;
     await siteApi.post("/reports", { target_type: "forum", target_id: id, reason, detail: "" });
-    unsent.current = "";
+    clearLine(unsent, reason);
     return "举报已提交，平台将在 24 小时内处理";
   }, told);
 

@@ -20,12 +20,17 @@ export async function ask(question: string, answer = confirmText()): Promise<boo
   return isConfirmed(dialog);
 }
 
+/** What is written in answer to a question, also when that is closed before it is sent. */
+export interface Line {
+  text: string;
+}
+
 /** Asks for one line, which may be empty. Nothing when the question was closed. */
-export async function askText(question: string, text = ""): Promise<string | null> {
+export async function askText(question: string, line: Line): Promise<string | null> {
   const dialog = openDialog(html`
     <dialog class="l-dialog l-small" aria-label="${question}" tabindex="-1">
       <form>
-        <div class="dlg-body"><label class="ui-field">${question}<input value="${text}" translate="no"></label></div>
+        <div class="dlg-body"><label class="ui-field">${question}<input value="${line.text}" translate="no"></label></div>
         <footer>
           <button type="button" class="wr-btn" data-close>${cancelText()}</button>
           <button class="wr-btn primary">${confirmText()}</button>
@@ -34,11 +39,19 @@ export async function askText(question: string, text = ""): Promise<string | nul
     </dialog>`);
   const field = dialog.querySelector("input") as HTMLInputElement;
   field.select();
+  field.addEventListener("input", () => {
+    line.text = field.value;
+  });
   dialog.querySelector("form")?.addEventListener("submit", event => {
     event.preventDefault();
     dialog.close("yes");
   });
   return (await isConfirmed(dialog)) ? field.value : null;
+}
+
+/** Once the answer has been used. What has been written since stays. */
+export function clearLine(line: Line, used: string): void {
+  if (line.text === used) line.text = "";
 }
 
 const confirmText = () => translateUi(pageLanguage(), "frame.confirm");

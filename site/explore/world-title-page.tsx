@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigate, useParams } from "react-router";
 import type { FreeReplies, SiteWorldAnswer, WorldComment, WorldSummary } from "../../contract/online";
-import { askText } from "../controls/ask";
+import { askText, clearLine } from "../controls/ask";
 import { Failure } from "../controls/outcome";
 import { MobileNavButton } from "../controls/page-title";
 import { Button, Choices, TextLink } from "../controls/pieces";
-import { useVisit } from "../controls/reader";
+import { useKept, useVisit } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
 import { createPlace, type Place, usePlace } from "../controls/use-place";
 import { titleText } from "../languages/site-texts";
@@ -87,16 +87,15 @@ function TitlePage({ id }: { id: string }) {
     await reload();
   }
 
-  /** What couldn't be sent. */
-  const unsent = useRef({ reason: "", detail: "" });
+  const unsent = useKept(`report ${id}`, () => ({ reason: { text: "" }, detail: { text: "" } }));
   async function reportWorld(): Promise<string | undefined> {
     if (!user) return void navigate(signIn);
-    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告/其他）", unsent.current.reason);
+    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告/其他）", unsent.reason);
     if (!reason?.trim()) return;
-    const detail = (await askText("补充说明（选填）", unsent.current.detail)) ?? "";
-    unsent.current = { reason, detail };
+    const detail = (await askText("补充说明（选填）", unsent.detail)) ?? "";
     await siteApi.post("/reports", { target_type: "app", target_id: id, reason, detail });
-    unsent.current = { reason: "", detail: "" };
+    clearLine(unsent.reason, reason);
+    clearLine(unsent.detail, detail);
     return "举报已提交，平台将在 24 小时内处理。感谢您的监督！";
   }
 

@@ -92,7 +92,7 @@ function Menu({ onPreview }: { onPreview(): void }) {
 
   async function nameCollection(): Promise<void> {
     closeMenu();
-    const name = await askText("作品集名称（用于「我的作品」分组）：", editor.state.app.collection);
+    const name = await askText("作品集名称（用于「我的作品」分组）：", { text: editor.state.app.collection });
     if (name === null) return;
     setAppField(editor, "collection", name.trim());
     await saveWork(editor, { isSilent: true });
