@@ -21,7 +21,7 @@ const MOST_FORMS = 100;
 export function toast(message: unknown, kind: "" | "error" = ""): void {
   const notices = document.getElementById("notices");
   if (!notices) return;
-  const notice = element(html`<p class="notice ${kind}">${failureText(message)}</p>`);
+  const notice = element(html`<p class="notice ${kind}" dir="auto">${failureText(message)}</p>`);
   const same = [...notices.children].find(one => one.textContent === notice.textContent);
   same?.remove();
   raise(notices);

@@ -1,5 +1,6 @@
 import { openDialog } from "../../kit/dialogs";
 import { html } from "../../kit/markup";
+import { uiDirection } from "../languages/languages";
 import { translateUi } from "../languages/site-texts";
 import "./dialog.css";
 
@@ -9,7 +10,7 @@ import "./dialog.css";
  */
 export async function ask(question: string, answer = confirmText()): Promise<boolean> {
   const dialog = openDialog(html`
-    <dialog class="l-dialog l-small" role="alertdialog" aria-label="${question}" tabindex="-1">
+    <dialog class="l-dialog l-small" role="alertdialog" aria-label="${question}" tabindex="-1" ${inLanguage()}>
       <div class="dlg-body"><p>${question}</p></div>
       <footer>
         <button type="button" class="wr-btn" data-close>${cancelText()}</button>
@@ -28,7 +29,7 @@ export interface Line {
 /** Asks for one line, which may be empty. Nothing when the question was closed. */
 export async function askText(question: string, line: Line): Promise<string | null> {
   const dialog = openDialog(html`
-    <dialog class="l-dialog l-small" aria-label="${question}" tabindex="-1">
+    <dialog class="l-dialog l-small" aria-label="${question}" tabindex="-1" ${inLanguage()}>
       <form>
         <div class="dlg-body"><label class="ui-field">${question}<input value="${line.text}" translate="no"></label></div>
         <footer>
@@ -59,6 +60,9 @@ const cancelText = () => translateUi(pageLanguage(), "ip.action.cancel");
 
 /** A page that speaks Chinese only says so, whatever the frame around it speaks. */
 export const pageLanguage = (): string => document.getElementById("l-main")?.lang || document.documentElement.lang;
+
+/** The question stands beside that page, and its lines run as there. */
+const inLanguage = () => html`lang="${pageLanguage()}" dir="${uiDirection(pageLanguage())}"`;
 
 function isConfirmed(dialog: HTMLDialogElement): Promise<boolean> {
   dialog.addEventListener("keydown", event => {
