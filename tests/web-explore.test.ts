@@ -67,7 +67,9 @@ test("whoever comes back to the worlds stands where they left", async () => {
   await page.getByRole("link", { name: "进入这个世界" }).waitFor();
   await page.goBack();
   await expect.poll(() => link.evaluate(one => one === document.activeElement)).toBe(true);
-  const come = site.hold("GET /explore/search");
+  // Also what the page asked for before that is answered late.
+  let come = () => {};
+  site.order("GET /explore/search", { until: new Promise<void>(done => (come = done)) });
   await page.reload();
   await page.getByLabel("搜索故事或世界").click();
   await page.keyboard.type("雾");
