@@ -36,7 +36,7 @@ export function FirstEncounter({ onMade }: EncounterParts) {
   const form = useRef<HTMLFormElement>(null);
   const [preview, setPreview] = useState<EncounterForm | null>(null);
   const told = useTold("outcome of the first encounter");
-  const saving = useAction(async (written: EncounterForm) => {
+  const createEncounter = useAction(async (written: EncounterForm) => {
     change(encounter, { isSaving: true });
     const { id } = await siteApi
       .post<{ id: string }>("/my/encounter-template", written)
@@ -61,7 +61,7 @@ export function FirstEncounter({ onMade }: EncounterParts) {
   /** First the author sees what each way leaves behind, then it is saved. */
   function submit(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();
-    if (preview) void saving.run(preview);
+    if (preview) void createEncounter.run(preview);
     else setPreview(formOf(written));
   }
 
