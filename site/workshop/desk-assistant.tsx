@@ -15,7 +15,6 @@ import { jobActionLabel, jobMediaType } from "../works/creative-work";
 import type { DeskProps } from "./desk-props";
 import { isUnderWay, pendingCandidate } from "./desk-rows";
 import type { DeskChapters } from "./desk-state";
-import { ManuscriptText } from "./manuscript-fields";
 
 /** What the author wants of models. */
 export interface Wishes {
@@ -109,7 +108,7 @@ export function DirectorPanel({ page, assistant, wishes, onWish }: DirectorParts
         onChange={text => onWish({ ...wishes, chosenModels: { ...wishes.chosenModels, text } })}
         disabled={locked}
       />
-      <ManuscriptText
+      <textarea
         className="ui-sheet"
         style={{ "--rows": 4 } as CSSProperties}
         dir="auto"
@@ -117,8 +116,7 @@ export function DirectorPanel({ page, assistant, wishes, onWish }: DirectorParts
         placeholder={workshopText("说明这次想要的情绪、风格或修改方向…")}
         readOnly={locked}
         value={wishes.directorInstruction}
-        isNotes
-        onWrite={directorInstruction => onWish({ ...wishes, directorInstruction })}
+        onChange={({ target }) => onWish({ ...wishes, directorInstruction: target.value })}
       />
       <div className="lpb-asks">
         {(["draft", "polish", "outline", "plan"] as const).map(action => (

@@ -4,7 +4,7 @@ import { Button } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
 import type { DeskChapters } from "./desk-state";
-import { ManuscriptText } from "./manuscript-fields";
+import { pasteParagraphs } from "./paste-paragraphs";
 import { type TextPlaces, useTextPlace } from "./text-places";
 
 interface RowParts {
@@ -26,7 +26,7 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
         {brief || workshopText("先写章节目标，再起草正文。")}
       </p>
       {hasText && (
-        <ManuscriptText
+        <textarea
           key={rowKey(row)}
           className="ui-sheet book"
           style={{ "--rows": 10 } as CSSProperties}
@@ -34,7 +34,8 @@ export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts)
           aria-label={workshopText("正文写作")}
           readOnly={locked}
           value={row.text}
-          onWrite={text => chapters.updateCurrentRow({ text })}
+          onPaste={pasteParagraphs}
+          onChange={({ target }) => chapters.updateCurrentRow({ text: target.value })}
         />
       )}
       <div className="ui-actions">
@@ -62,7 +63,7 @@ export function MaterialsPanel({ notes, places, locked, onChange }: MaterialPart
     <>
       <h2>{workshopText("项目素材")}</h2>
       <h3>{name}</h3>
-      <ManuscriptText
+      <textarea
         ref={useTextPlace(places, "notes")}
         className="ui-sheet"
         style={{ "--rows": 6 } as CSSProperties}
@@ -70,8 +71,7 @@ export function MaterialsPanel({ notes, places, locked, onChange }: MaterialPart
         aria-label={name}
         readOnly={locked}
         value={notes}
-        isNotes
-        onWrite={onChange}
+        onChange={({ target }) => onChange(target.value)}
       />
     </>
   );

@@ -13,7 +13,7 @@ import { useLanguage } from "../languages/use-language";
 import { rowTextLength } from "../works/work-rows";
 import { AskButton, type Assistant } from "./desk-assistant";
 import type { DeskChapters } from "./desk-state";
-import { ManuscriptText, ManuscriptTitle } from "./manuscript-fields";
+import { pasteParagraphs } from "./paste-paragraphs";
 import { type TextPlaces, useTextPlace } from "./text-places";
 
 const MOST_BRIEF_LETTERS = 3000;
@@ -98,7 +98,7 @@ function Sheet({ chapters, assistant, places, language, row }: WritingParts & { 
   return (
     <div className="lpb-page lpb-writing" dir={dir} tabIndex={-1} ref={useTextPlace(places, rowKey(row))}>
       <div className="lpb-paper">
-        <ManuscriptTitle
+        <input
           className="lpb-head"
           dir="auto"
           aria-label={titleLabel}
@@ -106,19 +106,17 @@ function Sheet({ chapters, assistant, places, language, row }: WritingParts & { 
           maxLength={MOST_CHAPTER_TITLE_LETTERS}
           readOnly={locked}
           value={row.title}
-          onWrite={title => chapters.updateCurrentRow({ title })}
+          onChange={({ target }) => chapters.updateCurrentRow({ title: target.value })}
         />
-        {/* biome-ignore lint/a11y/noLabelWithoutControl: it is in the field */}
         <label className="lpb-goal">
           <span>{workshopText("章节目标")}</span>
-          <ManuscriptText
+          <textarea
             dir="auto"
-            isNotes
             maxLength={MOST_BRIEF_LETTERS}
             placeholder={workshopText("本章写什么、人物目标和情节转折…")}
             readOnly={locked}
             value={brief}
-            onWrite={chapters.setBrief}
+            onChange={({ target }) => chapters.setBrief(target.value)}
           />
         </label>
         <div className="lpb-write">
@@ -126,7 +124,7 @@ function Sheet({ chapters, assistant, places, language, row }: WritingParts & { 
           <AskButton assistant={assistant} action="draft" className="text" />
           <AskButton assistant={assistant} action="polish" className="text" />
         </div>
-        <ManuscriptText
+        <textarea
           className="lpb-text"
           dir="auto"
           lang={language}
@@ -134,7 +132,8 @@ function Sheet({ chapters, assistant, places, language, row }: WritingParts & { 
           placeholder={workshopText("先写章节目标，再起草正文。")}
           readOnly={locked}
           value={row.text}
-          onWrite={text => chapters.updateCurrentRow({ text })}
+          onPaste={pasteParagraphs}
+          onChange={({ target }) => chapters.updateCurrentRow({ text: target.value })}
         />
       </div>
       <footer className="lpb-count">
@@ -189,24 +188,23 @@ export function OutlineEditor({ outline = [], locked, assistant, places, onChang
         {outline.map((entry, place) => (
           <li key={rowKey(entry)}>
             <span>{place + 1}</span>
-            <ManuscriptTitle
+            <input
               dir="auto"
               aria-label={workshopText("章节标题")}
               placeholder={workshopText("章节标题")}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
               readOnly={locked}
               value={entry.title}
-              onWrite={title => change(entry, { title })}
+              onChange={({ target }) => change(entry, { title: target.value })}
             />
-            <ManuscriptText
+            <textarea
               dir="auto"
-              isNotes
               aria-label={workshopText("章节目标")}
               placeholder={workshopText("章节目标")}
               maxLength={MOST_BRIEF_LETTERS}
               readOnly={locked}
               value={entry.brief}
-              onWrite={brief => change(entry, { brief })}
+              onChange={({ target }) => change(entry, { brief: target.value })}
             />
             <TextButton disabled={locked} onClick={() => onChange(outline.filter(one => one !== entry))}>
               {workshopText("删除")}

@@ -12,7 +12,6 @@ import { IpField, LineageNote, WorkStatusBadge } from "../works/work-pieces";
 import { type CreativeEditor, editWork, isLocked, runExclusive, submitForReview, takeCover } from "./creative-editor";
 import { JobList } from "./desk-assistant";
 import type { GenerationCycle } from "./generation-cycle";
-import { ManuscriptText, ManuscriptTitle } from "./manuscript-fields";
 import { SetAsideDrafts } from "./set-aside-drafts";
 import { WorkPartsEditor } from "./work-parts-editor";
 
@@ -81,13 +80,12 @@ export function ProjectPanel({ editor, work, capabilities, cycle, selected, onSe
         <section>
           <h3>{t("ip.action.generate")}</h3>
           <IpField label={t("ip.field.prompt")}>
-            <ManuscriptText
+            <textarea
               rows={2}
               {...written}
               readOnly={locked}
               value={prompt}
-              isNotes
-              onWrite={prompt => change(wish, { prompt })}
+              onChange={({ target }) => change(wish, { prompt: target.value })}
             />
           </IpField>
           {!capabilities.text && !capabilities.image && (
@@ -124,23 +122,22 @@ function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
   return (
     <>
       <IpField label={t("ip.field.title")}>
-        <ManuscriptTitle
+        <input
           value={work.title}
           maxLength={MOST_TITLE_LETTERS}
           {...written}
           readOnly={locked}
-          onWrite={title => write({ title })}
+          onChange={({ target }) => write({ title: target.value })}
         />
       </IpField>
       <IpField label={t("ip.field.summary")}>
-        <ManuscriptText
+        <textarea
           rows={2}
           value={work.summary}
-          isNotes
           maxLength={2000}
           {...written}
           readOnly={locked}
-          onWrite={summary => write({ summary })}
+          onChange={({ target }) => write({ summary: target.value })}
         />
       </IpField>
       <IpField label={t("ip.field.language")}>
@@ -150,12 +147,12 @@ function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
       </IpField>
       <div className="lip-cover-field">
         <IpField label={t("ip.field.cover")}>
-          <ManuscriptTitle
+          <input
             value={work.cover}
             dir="ltr"
             translate="no"
             readOnly={locked}
-            onWrite={cover => write({ cover })}
+            onChange={({ target }) => write({ cover: target.value })}
           />
         </IpField>
         <FileButton accept={pictureTypes.join()} className="wr-btn" disabled={busy} onFile={upload}>

@@ -13,7 +13,7 @@ import { written } from "../works/creative-work";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
 import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
-import { ManuscriptText, ManuscriptTitle } from "./manuscript-fields";
+import { pasteParagraphs } from "./paste-paragraphs";
 
 interface Props {
   work: CreativeWork;
@@ -76,24 +76,25 @@ export function WorkPartsEditor({
             </TextButton>
           </header>
           <IpField label={t("ip.field.chapter_title")}>
-            <ManuscriptTitle
+            <input
               key={rowKey(chapter)}
               value={chapter.title}
               maxLength={MOST_CHAPTER_TITLE_LETTERS}
               {...written}
               readOnly={locked}
-              onWrite={title => write({ title })}
+              onChange={({ target }) => write({ title: target.value })}
             />
           </IpField>
           <IpField label={t("ip.field.body")}>
-            <ManuscriptText
+            <textarea
               key={rowKey(chapter)}
               className="ui-sheet book"
               rows={14}
               {...written}
               readOnly={locked}
               value={chapter.text}
-              onWrite={text => write({ text })}
+              onPaste={pasteParagraphs}
+              onChange={({ target }) => write({ text: target.value })}
             />
           </IpField>
         </>
