@@ -285,7 +285,7 @@ export function letScroll(text: HTMLElement): void {
   text.ariaLabel = text.closest("dialog")?.querySelector("h2")?.textContent ?? null;
 }
 
-/** When the row with the focus is gone from a list, the same button of the next one takes it. */
+/** When what has the focus is gone afterwards, the page takes it, or the same button of the next row in its list. */
 export function rememberPlace(): () => void {
   const button = document.activeElement;
   const name = button?.getAttribute("data-act");
@@ -295,6 +295,7 @@ export function rememberPlace(): () => void {
   return () => {
     if (button?.isConnected || !document.activeElement?.matches("body, .wr-stage")) return;
     const others = beside.map(one => one?.isConnected && one.querySelector<HTMLElement>(`[data-act="${name}"]`));
+    focusPage();
     others.find(one => !!one)?.focus();
   };
 }

@@ -1,6 +1,6 @@
 import type { Bond, Book } from "../../contract/library";
 import { mediaModelOf } from "../../contract/model-address";
-import { emptiesSearch, focusPage } from "../../kit/dialogs";
+import { emptiesSearch, rememberPlace } from "../../kit/dialogs";
 import { writeInto } from "../../kit/field-steps";
 import { followScroll } from "../../kit/follow-scroll";
 import { icon } from "../../kit/icons";
@@ -68,10 +68,9 @@ export function bonds(ctx: PageContext): void {
   const page = pageOf(ctx.db);
   page.redraw = () => bonds(ctx);
   watchLetters(ctx);
-  const hadFocus = ctx.root.contains(document.activeElement);
+  const goOn = rememberPlace();
   drawPage(ctx, page);
-  // The button that was pressed may be gone now.
-  if (hadFocus && document.activeElement === document.body) focusPage();
+  goOn();
 }
 
 function drawPage(ctx: PageContext, page: BondsPage): void {

@@ -144,7 +144,6 @@ function render(view: View): void {
   const { ctx, section, editor } = view;
   const { db } = ctx;
   const isOthers = !!editor && meetNewBook(editor);
-  const hadFocus = section.contains(document.activeElement);
   const goOn = rememberPlace();
   const area = section.closest("#stage");
   const before = { ...db.settings.authorEditor, top: area?.scrollTop ?? 0 };
@@ -163,7 +162,6 @@ function render(view: View): void {
       field.onchange = () => void takeFiles(view, editor.draft, field);
   }
   showNode(section);
-  if (hadFocus && document.activeElement === document.body) section.focus({ preventScroll: true });
   goOn();
   const cards = section.querySelector<HTMLElement>(".la-cards");
   if (cards) ctx.mountCharacterStudio(cards);

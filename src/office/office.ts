@@ -1,6 +1,6 @@
 import type { Bond } from "../../contract/library";
 import type { OfficeTask } from "../../contract/office";
-import { focusPage, rememberPlace, topmostDialog } from "../../kit/dialogs";
+import { rememberPlace, topmostDialog } from "../../kit/dialogs";
 import { showFailure } from "../../kit/failures";
 import { option } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
@@ -194,7 +194,6 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     const { settings } = ctx.db;
     if (!settings.connections.some(({ id }) => id === draft.master))
       draft.master = defaultConnection(settings, store)?.id ?? "";
-    const hadFocus = section.contains(document.activeElement);
     const goOn = rememberPlace();
     for (const fold of folds()) ui.folds[fold.open ? "add" : "delete"](placeOf(fold));
     for (const [name, part] of Object.entries(parts)) {
@@ -204,8 +203,6 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     for (const fold of folds()) fold.open = ui.folds.has(placeOf(fold));
     showValues(section);
     drawTask();
-    // The button that was pressed may be gone with its row or its page.
-    if (hadFocus && document.activeElement === document.body) focusPage();
     goOn();
   }
 
