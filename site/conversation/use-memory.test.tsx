@@ -111,3 +111,21 @@ test("whoever leaves a memory while it is being saved is asked about it only if 
   await screen.after(() => saves[1]?.come({ code: 0, data: { memory: { ...memory, summary: "信拆了。" } } }));
   expect([isAsked(), onLeave.mock.calls.length]).toEqual([false, 1]);
 });
+
+test("why a memory couldn't be read again is no longer told once it is saved", async () => {
+  const memory = { summary: "信来了。", world: "", summary_on: 1, world_on: 1, revision: 1 };
+  let isDown = false;
+  vi.stubGlobal("fetch", async () =>
+    Response.json(isDown ? { code: 503, msg: "请稍后再试。" } : { code: 0, data: { memory } }),
+  );
+  const screen = createScreen();
+  const shown = () => document.querySelector("output")?.textContent;
+  await screen.draw(<Memory />);
+  await vi.waitFor(() => expect(shown()).toBe("信来了。1"));
+  isDown = true;
+  await screen.press("读");
+  expect(shown()).toBe("信来了。1请稍后再试。");
+  isDown = false;
+  await screen.press("存");
+  expect(shown()).toBe("信来了。1");
+});

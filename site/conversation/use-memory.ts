@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { isSameTree } from "../../contract/clone-tree";
 import { longestMemory, type MemoryAnswer, type MemoryEdit, type MemoryView } from "../../contract/play";
 import { ask } from "../controls/ask";
-import { useAction } from "../controls/use-action";
+import { useAction, useTold } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 
@@ -27,14 +27,16 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
 
   /** Whether the last save has worked, once that is known. */
   const isSaved = useRef<Promise<boolean>>(undefined);
+  const told = useTold();
   const saving = useAction(() => {
+    reading.clear();
     const saved = save();
     isSaved.current = saved.then(
       () => true,
       () => false,
     );
     return saved;
-  });
+  }, told);
   async function save(): Promise<string | undefined> {
     if (!value) return undefined;
     const { fields, before } = edit ?? { fields: {}, before: value };
@@ -47,13 +49,16 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
     setEdit(null);
     return onSaved(memory);
   }
-  /** The reader's words give way to another text only when the reader says so. */
+  /**
+   * The reader's words give way to another text only when the reader says so. Until then, the reason why they couldn't be
+   * saved stays.
+   */
   const reading = useAction(async () => {
     const now = await read();
     const follow = (edit: Edit | null) => edit && followed(edit, now);
     if (edit && !follow(edit) && !(await ask(UNSAVED, "舍弃修改"))) return;
     setEdit(follow);
-    saving.clear();
+    told.clear();
     await stored.reload();
   });
 
@@ -61,8 +66,8 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
     memory: value && { ...value, ...edit?.fields },
     isEdited: !!edit,
     async leave(go: () => void): Promise<void> {
-      const isBeingSaved = saving.isBusy && (await isSaved.current);
-      if (!edit || isBeingSaved || (await ask(UNSAVED, "不保存并关闭"))) go();
+      const hasJustSaved = saving.isBusy && (await isSaved.current);
+      if (!edit || hasJustSaved || (await ask(UNSAVED, "不保存并关闭"))) go();
     },
     change(fields: Edit["fields"]) {
       if (!value) return;
@@ -72,9 +77,11 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
     },
     saving,
     reading,
+    /** For what else can be done beside the memory. */
+    told,
     /** Nothing has been written since it was saved. */
-    notice: edit ? "" : saving.notice,
-    failure: saving.failure || reading.failure || stored.failure,
+    notice: edit ? "" : told.notice,
+    failure: told.failure || reading.failure || stored.failure,
   };
 }
 

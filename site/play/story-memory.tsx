@@ -28,7 +28,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const { application } = useHost();
   const [tab, setTab] = useState<"summary" | "people">("summary");
   const [view, setView] = useState(everybody);
-  const { memory, isEdited, leave, change, saving, reading, notice, ...edits } = useMemory(
+  const { memory, isEdited, leave, change, saving, reading, told, notice, failure } = useMemory(
     conversation,
     memory => {
       onSaved(memory);
@@ -40,8 +40,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
       shows: ({ id }) => id === conversation,
     },
   );
-  const revealing = useAction(reveal);
-  const failure = revealing.failure || edits.failure;
+  const revealing = useAction(reveal, told);
 
   async function reveal(messageId: string): Promise<void> {
     await reach(messageId).catch(() => {});
@@ -80,13 +79,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
           {failure && (
             <p role="alert">
               {failure}
-              <TextButton
-                disabled={reading.isBusy}
-                onClick={() => {
-                  revealing.clear();
-                  void reading.run();
-                }}
-              >
+              <TextButton disabled={reading.isBusy} onClick={() => void reading.run()}>
                 重新读取
               </TextButton>
             </p>
