@@ -27,9 +27,7 @@ export function AuthPage() {
   }, []);
   const isSignedIn = !!user;
   useEffect(() => {
-    if (!isSignedIn) return undefined;
-    const timer = setTimeout(() => void goBack());
-    return () => clearTimeout(timer);
+    if (isSignedIn) void goBack();
   }, [isSignedIn]);
   return (
     <main id="l-main" className="content" ref={page}>
