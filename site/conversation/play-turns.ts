@@ -155,7 +155,7 @@ export async function refreshReply(
   const answerIn = (messages: MessageRow[]) => messages.find(row => row.id === id)?.answer;
   const before = answerIn(play.state.messages);
   const task = beginTask(play, "refresh");
-  const note = (refreshed: RefreshNote) => change(play, { refreshNote: refreshed });
+  const note = (refreshNote: RefreshNote) => change(play, { refreshNote });
   let preview = "";
   const noteProgress = () => note({ id, state: "busy", text: "正在重做这条回复…", preview });
   noteProgress();
