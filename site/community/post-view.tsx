@@ -9,7 +9,7 @@ import { Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
 import { Button, Form, TextButton } from "../controls/pieces";
-import { useKept, useVisit } from "../controls/reader";
+import { useKept, useLastVisit } from "../controls/reader";
 import { Time } from "../controls/time";
 import { useAction, useTold } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
@@ -55,7 +55,7 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
   const title = useFreeFocus(!!shown);
   // Opened from the list, it begins at its top. Whoever comes back to it goes on where they left it.
   useLayoutEffect(() => void scrollTo({ top: 0, behavior: "instant" }), []);
-  usePlace(useVisit(createPlace), !!post);
+  usePlace(useLastVisit(createPlace), !!post);
 
   const told = useTold();
   const remove = useAction(async () => {

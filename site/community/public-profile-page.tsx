@@ -5,7 +5,7 @@ import { Arriving } from "../controls/arriving";
 import { MobileNavButton } from "../controls/page-title";
 import { Avatar, PersonName, TitleChip } from "../controls/person";
 import { Choices } from "../controls/pieces";
-import { useVisit } from "../controls/reader";
+import { useLastVisit } from "../controls/reader";
 import { change, type Store, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
@@ -30,7 +30,7 @@ export function PublicProfilePage() {
 type Tab = "apps" | "likes" | "favorites";
 
 function ProfileOf({ id }: { id: string }) {
-  const view = useVisit((): Store<{ tab: Tab }> => ({ state: { tab: "apps" }, listeners: new Set() }));
+  const view = useLastVisit((): Store<{ tab: Tab }> => ({ state: { tab: "apps" }, listeners: new Set() }));
   const tab = usePart(view, state => state.tab);
   const profile = useLoaded(() => siteApi.get<PublicProfile>("/user/public", { id }), id, { part: tab });
   const marked = useLoaded(

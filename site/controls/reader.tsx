@@ -85,7 +85,7 @@ export const useKept = <Value,>(name: string | undefined, create: () => Value): 
   useOneOf(use(MemoryContext).kept, name, create);
 
 /** How this visit to a page was left, for whoever comes back to it, and for a guest who signs in meanwhile. */
-export const useVisit = <Visit,>(create: () => Visit): Visit =>
+export const useLastVisit = <Visit,>(create: () => Visit): Visit =>
   useOneOf(use(MemoryContext).visits, useLocation().key, create);
 
 function useOneOf<Value>(kept: Map<string, unknown>, name: string | undefined, create: () => Value): Value {
@@ -98,7 +98,7 @@ function useOneOf<Value>(kept: Map<string, unknown>, name: string | undefined, c
 }
 
 /**
- * The same for what somebody writes: it also outlasts the window, and whoever signs out finds it when they are back.
+ * Like `useKept`, for what somebody writes: it also outlasts the window, and whoever signs out finds it when they are back.
  * `wordsIn` gives what of it does, and nothing as long as nothing is written. No secret may be among it. It stands
  * outside the component: it is kept with the words, and would keep the page that it can see.
  */

@@ -5,7 +5,7 @@ import { askText, clearLine } from "../controls/ask";
 import { Failure } from "../controls/outcome";
 import { MobileNavButton } from "../controls/page-title";
 import { Button, Choices, TextLink } from "../controls/pieces";
-import { useKept, useVisit } from "../controls/reader";
+import { useKept, useLastVisit } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
 import { createPlace, type Place, usePlace } from "../controls/use-place";
 import { titleText } from "../languages/site-texts";
@@ -68,7 +68,7 @@ function TitlePage({ id }: { id: string }) {
   );
   usePageName(world.value?.app.name ?? "");
   // Whoever comes back from a similar world may have met this one twice.
-  const visit = useVisit(createVisit);
+  const visit = useLastVisit(createVisit);
   usePlace(visit, ![world, info, comments, mods, similar].some(({ isLoading }) => isLoading));
 
   const reload = () => Promise.all([world, info, comments, mods, similar].map(one => one.reload()));

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import type { CreativeWork, PublicWork, WorkKind } from "../../contract/works";
 import { Button, TextLink } from "../controls/pieces";
-import { useVisit } from "../controls/reader";
+import { useLastVisit } from "../controls/reader";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -33,7 +33,7 @@ export function IpWorkPage({ kind = "novel" }: { kind?: WorkKind }) {
   );
   usePageName(work?.title ?? t(`ip.library.${kind}`));
   // A novel knows the chapter, too.
-  usePlace(useVisit(createPlace), !!work && work.kind !== "novel");
+  usePlace(useLastVisit(createPlace), !!work && work.kind !== "novel");
   return (
     <main id="l-main" className="content lip-site">
       <IpMobileToolbar />
