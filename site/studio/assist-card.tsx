@@ -6,12 +6,19 @@ import { beginAction, endAction } from "../controls/keep-focus";
 import { OwnModelSelect } from "../controls/own-models";
 import { Button, TextButton } from "../controls/pieces";
 import { useHost } from "../requests/host";
-import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
 import { setWish, useWish } from "./wishes";
-import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, takeBack, talkAbout } from "./work-editor";
+import {
+  changeAssist,
+  chooseAssistModel,
+  ifOffered,
+  isWrittenOn,
+  lacksPrompt,
+  takeBack,
+  talkAbout,
+} from "./work-editor";
 
 const BUSY = "AI 创作中…";
 
@@ -130,19 +137,8 @@ export function TakeBack() {
 export function AiModelSelect() {
   const editor = useEditor();
   const { application } = useHost();
-  const models = useWork(state => state.models);
-  const model = useWork(({ assist }) => assist.model);
+  const model = useWork(state => ifOffered(state, state.assist.model));
   const own = useByokSelection();
-  const isKnown = models.length === 0 || models.some(one => one.model === model);
-  useEffect(() => {
-    if (!isKnown) changeAssist(editor, { model: "" });
-  }, [editor, isKnown]);
-
-  function choose(model: string): void {
-    changeAssist(editor, { model });
-    remember(ASSIST_MODEL, model);
-  }
-
   return (
     <div className="st-with">
       AI 模型：
@@ -153,7 +149,7 @@ export function AiModelSelect() {
           aria-label="AI 模型"
           title={`AI 辅助使用的${application ? "" : "官方"}文本模型`}
           value={model}
-          onChange={event => choose(event.target.value)}
+          onChange={event => chooseAssistModel(editor, event.target.value)}
         >
           <ModelOptions />
         </select>

@@ -1,8 +1,17 @@
 import { expect, test, vi } from "vitest";
 import { ask } from "../controls/ask";
+import { change } from "../controls/store";
 import { aiFillAll, applyFieldSuggestion, storyContext, type TalkField, talk } from "./assist";
 import { editorWith } from "./test-editor";
-import { isWrittenOn, replaceWords, setAppField, setConfigField, takeBack } from "./work-editor";
+import {
+  chooseAssistModel,
+  isWrittenOn,
+  reopen,
+  replaceWords,
+  setAppField,
+  setConfigField,
+  takeBack,
+} from "./work-editor";
 
 vi.mock("../controls/ask");
 
@@ -191,4 +200,26 @@ test("of several entries with one name a model corrects the one that it means, a
     applyFieldSuggestion(editor, "world", { world: written.map(([name, content]) => ({ name, content })) });
     expect(editor.state.config.world_book.map(({ content }) => content)).toEqual(left);
   }
+});
+
+test("a model that is chosen in one work answers in all of them, for as long as it is offered", async () => {
+  vi.spyOn(console, "error").mockReturnValue(); // no draft is kept here
+  const [tide, reef] = [editorWith(), editorWith()];
+  const marks = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (name: string) => marks.get(name) ?? null,
+    setItem: (name: string, mark: string) => marks.set(name, mark),
+  });
+  const asked: unknown[] = [];
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
+    if (body) asked.push(JSON.parse(body).model);
+    return Response.json({ code: 0, data: tide.state.saved });
+  });
+  chooseAssistModel(reef, "pen");
+  await reopen(tide);
+  for (const models of [[{ model: "pen" }], [], [{ model: "pen" }]] as (typeof tide.state.models)[]) {
+    change(tide, { models });
+    await talk(tide, "pre_prompt", []);
+  }
+  expect(asked).toEqual(["pen", undefined, "pen"]);
 });

@@ -14,7 +14,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import type { Words } from "./kept-drafts";
 import { UNSORTED, usualLoreStyle } from "./lore";
 import { appFieldLabels, GIVEN_NAME } from "./studio-choices";
-import { changeAssist, type EditorState, mergeRows, replaceWords, type WorkEditor } from "./work-editor";
+import { changeAssist, type EditorState, ifOffered, mergeRows, replaceWords, type WorkEditor } from "./work-editor";
 
 /** A field that a model can talk about by itself; the form has a conversation of its own. */
 export type TalkField = keyof typeof appFieldLabels;
@@ -46,7 +46,7 @@ function askedFields({
   state,
 }: WorkEditor): Pick<FillRequest, "app_id" | "model" | "provider" | "byok_id"> {
   if (ownModel) return { app_id: id, provider: "byok", byok_id: ownModel.id };
-  const { model } = state.assist;
+  const model = ifOffered(state, state.assist.model);
   return { app_id: id, ...(model && { model }) };
 }
 

@@ -10,7 +10,7 @@ import { useEditor, useWork } from "./editor-context";
 import { NumberInput } from "./fields";
 import { PartModelOptions } from "./model-options";
 import { setWish, useWish } from "./wishes";
-import { tellFailure } from "./work-editor";
+import { ifOffered, tellFailure } from "./work-editor";
 
 interface Param {
   key: string;
@@ -40,8 +40,7 @@ export function DebugPreview() {
   const { application } = useHost();
   const [message, wish] = useWish("trial");
   const chosen = useWork(({ preview }) => preview);
-  // It may have been taken away since.
-  const model = useWork(({ models }) => (models.some(one => one.model === chosen.model) ? chosen.model : ""));
+  const model = useWork(state => ifOffered(state, chosen.model));
   const values = { ...debugParamDefaults, ...chosen.params };
   const [output, setOutput] = useState("");
   /** What there is to say below the answer. */

@@ -15,7 +15,7 @@ import {
 import { followRows, textOfRow } from "../../kit/row-keys";
 import { keepCaret } from "../controls/keep-caret";
 import { change, type Store } from "../controls/store";
-import { recall } from "../requests/page-memory";
+import { recall, remember } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { soon } from "../requests/soon";
 import { parseUiBlocks } from "../texts/pre-chat-form";
@@ -32,7 +32,7 @@ import { type LoreStyle, usualLoreStyle } from "./lore";
 import type { FolderOperation } from "./lore-folders";
 import type { appFieldLabels } from "./studio-choices";
 
-export const ASSIST_MODEL = "bm_editor_ai_model";
+const ASSIST_MODEL = "bm_editor_ai_model";
 export const SAVED = "已保存 ✓";
 
 /** One work in the editor. Its functions change the state, and components follow it with `usePart`. */
@@ -154,7 +154,7 @@ type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
 interface Assist {
   /** "all" writes the whole work from one brief, "one" talks about a single field. */
   mode: "all" | "one";
-  /** Name of the model, empty for the default connection. */
+  /** Name of the model, empty for the default connection. It is chosen for all works. */
   model: string;
   /** The field that is being talked about. */
   field: keyof typeof appFieldLabels | null;
@@ -168,6 +168,15 @@ interface Assist {
 
 export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void =>
   change(editor, { assist: { ...editor.state.assist, ...fields } });
+
+export function chooseAssistModel(editor: WorkEditor, model: string): void {
+  changeAssist(editor, { model });
+  remember(ASSIST_MODEL, model);
+}
+
+/** A model that was chosen, as long as it is offered. It may have been taken away since, and come back. */
+export const ifOffered = ({ models }: EditorState, model: string): string =>
+  models.some(offer => offer.model === model) ? model : "";
 
 export const changeVoice = (editor: WorkEditor, fields: Partial<VoiceMaking>): void =>
   change(editor, { voice: { ...editor.state.voice, ...fields } });
@@ -232,7 +241,7 @@ export async function reopen(editor: WorkEditor): Promise<WorkEditor> {
   changeWork(editor, {
     ...saved,
     saved,
-    assist: { ...assist, field: null, notice: "", error: "" },
+    assist: { ...assist, model: recall(ASSIST_MODEL) ?? "", field: null, notice: "", error: "" },
     // Steps back lead on from what has been saved, such as a model's texts that their author has tried in the preview.
     replaced: isDirty(editor.state) ? [] : replaced,
     typed: {},
