@@ -25,7 +25,7 @@ const BUSY = "AI 创作中…";
 /** Stands beside the work's texts and lends a hand. */
 export function AiAssistCard() {
   const editor = useEditor();
-  const { mode, isBusy, notice, error } = useWork(state => state.assist);
+  const { mode, isOpen, isBusy, notice, error } = useWork(state => state.assist);
   const [brief, wish] = useWish("all");
   const { application } = useHost();
   const { eff: ownModel } = useByokSelection();
@@ -39,13 +39,11 @@ export function AiAssistCard() {
   }, [isBusy]);
   const isNext = useWork(lacksPrompt);
   // In a narrow window it stands before the fields of a work that has long been written.
-  const [isFolded, setFolded] = useState(!isNext && mode === "all");
-  const choose = (mode: "all" | "one") => {
-    setFolded(false);
-    changeAssist(editor, { mode });
-  };
+  const [wasNext] = useState(isNext);
+  const isFolded = !isOpen && !wasNext && !brief;
+  const choose = (mode: "all" | "one") => changeAssist(editor, { mode, isOpen: true });
   return (
-    <section className="st-assist" data-folded={(isFolded && !brief) || undefined} aria-labelledby="assist-title">
+    <section className="st-assist" data-folded={isFolded || undefined} aria-labelledby="assist-title">
       <div className="st-label">
         <h2 id="assist-title">✨ AI 辅助创作</h2>
         {ownModel && <p className="l-muted">🌐 自定义模式：使用你的自定义 API</p>}
@@ -75,7 +73,7 @@ export function AiAssistCard() {
         translate="no"
         value={brief}
         onChange={event => {
-          setFolded(false);
+          changeAssist(editor, { isOpen: true });
           setWish(wish, event.target.value);
         }}
       />

@@ -154,6 +154,8 @@ type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
 interface Assist {
   /** "all" writes the whole work from one brief, "one" talks about a single field. */
   mode: "all" | "one";
+  /** The author has unfolded it, or written in it. */
+  isOpen: boolean;
   /** Name of the model, empty for the default connection. It is chosen for all works. */
   model: string;
   /** The field that is being talked about. */
@@ -202,6 +204,7 @@ export function createEditor(userId: string, { app, config }: DraftView): WorkEd
       isPublishing: false,
       assist: {
         mode: "all",
+        isOpen: false,
         model: recall(ASSIST_MODEL) ?? "",
         field: null,
         brief: "",
