@@ -51,7 +51,7 @@ export interface TaskSource {
   token?: string;
   /** SHA-256 of the file's bytes when it was read. */
   hash?: string;
-  /** By which a bot's choice of materials names it. */
+  /** By which buttons and the choices of materials for bots know it. What stands in a draft has one. */
   key?: string;
   /** After a refresh: the token that it replaced. */
   previousToken?: string;

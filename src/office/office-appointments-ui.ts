@@ -74,15 +74,14 @@ export function hireActs(page: OfficePage): Acts {
     "assign-hire"(id) {
       const { post, bond } = postAndBond(id);
       const sources = structuredClone(draft().sources);
-      const [goalField, noteField] = [`goal ${id}`, `note ${id}`];
       const body = html`<div class="of-form">
         <p class="l-muted">${dotted(userText(post.name), userText(projectName(store, post.workspaceId)))}</p>
-        ${textField(goalField, "本次任务", { required: true, max: 6000, rows: 4, face: "hand", value: draft().prompt })}
+        ${textField("goal", "本次任务", { required: true, max: 6000, rows: 4, face: "hand", value: draft().prompt })}
         ${
           sources.length > 0 &&
           html`<fieldset class="of-scope"><legend>附加这次任务的材料</legend>${sources.map(({ name, key }) => tick("source", userText(name), false, key))}</fieldset>`
         }
-        ${textField(noteField, "本次临时材料（可选）", { max: 120_000, rows: 3, face: "book", placeholder: "粘贴本次会议记录" })}
+        ${textField("note", "本次临时材料（可选）", { max: 120_000, rows: 3, face: "book", placeholder: "粘贴本次会议记录" })}
         <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
       </div>`;
       const box = popup(html`委派给 ${userText(cardName(bond))}`, body, "派发任务", async form => {
@@ -92,15 +91,14 @@ export function hireActs(page: OfficePage): Acts {
           ticked.includes(source.key ?? "") ? citedAnew(sources, [source]) : [],
         );
         const extraSources = await readAgain(ask, post.workspaceId, chosen);
-        const note = trimmedEntry(form, noteField);
-        const { id: taskId } = await runs.dispatchCompanionTask(ctx, bond, entry(form, goalField), {
+        const note = trimmedEntry(form, "note");
+        const { id: taskId } = await runs.dispatchCompanionTask(ctx, bond, entry(form, "goal"), {
           jobId: post.id,
           extraSources: note ? [...extraSources, { name: "本次临时材料", text: note }] : extraSources,
         });
         show({ page: "work", taskId, taskTab: "result" });
       });
-      // Not with the post: whoever has to see to that first saves another record of it, and comes back for their words.
-      keepEntries(ctx, box, bond.id);
+      keepEntries(ctx, box, id);
     },
   };
 }
