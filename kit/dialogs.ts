@@ -209,9 +209,7 @@ export function keepEntries({ db: { settings }, save }: EntryKeeper, dialog: HTM
   );
   // A choice may bring more of them into sight. In what is hidden or folded away nobody would see old words.
   const fields = [...all].filter(field => !field.closest("[hidden], details:not([open])"));
-  // Another project's form has fields of its own. Boxes to tick come and go, such as one for each plugin.
-  const names = fields.filter(field => !isTick(field)).map(nameOf);
-  const form = [about, dialog.querySelector("h2")?.textContent, ...names].join();
+  const form = [about, dialog.querySelector("h2")?.textContent].join();
   const left = settings.unsentEntries?.[form] ?? {};
   /** Words that wait until nothing else stands in their field. */
   const waiting: typeof left = {};

@@ -511,10 +511,6 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
         placeholder: "例如：周报先列风险，再列负责人。",
       })}</div>`
     }
-    ${
-      // What somebody has left in the form is found by the names of its fields, also once the post is gone.
-      !post && !!task.appointmentId && html`<input type="hidden" name="scope"><input type="hidden" name="rule">`
-    }
   </div>`;
   const box = popup("编辑交付草稿", body, "保存新版本", async form => {
     const text = trimmedEntry(form, "text");

@@ -143,14 +143,12 @@ export function teamActs(page: OfficePage, chats: BotChats): Acts {
 function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | undefined): void {
   const { workspaceId } = store;
   const key = workspaceKey(workspaceId);
-  // What was written here and not saved must not turn up in another project.
-  const memoryField = `memory ${key}`;
   const body = html`<div class="of-form">
     ${textField("name", "名称", { required: true, max: 60, value: bot?.name })}
     ${textField("role", "职责", { required: true, max: 4000, rows: 4, face: "hand", value: bot?.role })}
     ${textField("example", "岗位示例", { max: 2000, rows: 2, face: "hand", value: bot?.example })}
     ${textField("acceptance", "验收标准", { max: 2000, rows: 2, face: "hand", value: bot?.acceptance })}
-    ${textField(memoryField, "本项目记忆（仅当前工作区）", {
+    ${textField("memory", "本项目记忆（仅当前工作区）", {
       max: 3000,
       rows: 2,
       face: "hand",
@@ -175,7 +173,7 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
       enabled: form.has("enabled"),
     };
     const id = bot?.id ?? crypto.randomUUID();
-    const memory = { ...store.memory?.[key], [id]: trimmedEntry(form, memoryField) };
+    const memory = { ...store.memory?.[key], [id]: trimmedEntry(form, "memory") };
     const { bots } = store;
     await change(store, { memory: { ...store.memory, [key]: memory } }, patch => {
       patch.bots = bot
@@ -184,7 +182,8 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
     });
     showNew(ctx, store.bots, bots);
   });
-  keepEntries(ctx, box, bot?.id ?? "");
+  // What was written here and not saved must not turn up in another project.
+  keepEntries(ctx, box, `${bot?.id ?? ""} ${key}`);
 }
 
 function pluginDialog(page: OfficePage): void {
