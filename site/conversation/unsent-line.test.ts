@@ -85,8 +85,7 @@ test("what was left is there again as soon as the service can be reached, and it
   // It ends while what it has told is under way.
   tabs.run(third, () => setDraft(third.play, "看海"));
   await wait(420);
-  tabs.run(third, third.leave);
-  third.isGone = true;
+  closePage(third);
   lose(1);
   const elsewhere = come(new Map());
   await turnTo(elsewhere, "a");
@@ -110,8 +109,7 @@ test("what is typed while a new conversation is being made is there again when t
   tabs.run(tab, () => void beginConversation(tab.play));
   await wait(1);
   tabs.run(tab, () => setDraft(tab.play, "点灯"));
-  tabs.run(tab, tab.leave);
-  tab.isGone = true;
+  closePage(tab);
   const next = come(storage);
   await wait(5000);
   expect(next.play.state.draft).toBe("点灯");
@@ -129,8 +127,7 @@ test("what is typed in a conversation that is deleted elsewhere waits for the ne
   tabs.run(tab, () => void meetOthers(tab.play));
   await wait(5000);
   expect(tab.play.state).toMatchObject({ openId: "", draft: "点灯" });
-  tabs.run(tab, tab.leave);
-  tab.isGone = true;
+  closePage(tab);
   const next = come(storage);
   await wait(5000);
   expect(next.play.state.draft).toBe("点灯");
@@ -192,8 +189,7 @@ test("words that have come back stand there once, also when their page is turned
   const first = come(storage);
   await wait(5000);
   tabs.run(first, () => setDraft(first.play, "点灯"));
-  tabs.run(first, first.leave);
-  first.isGone = true;
+  closePage(first);
   await wait(5000);
 
   // What the page says by itself is still under way.
@@ -210,6 +206,11 @@ test("words that have come back stand there once, also when their page is turned
   await wait(5000);
   expect(last.play.state.draft).toBe("点灯");
 });
+
+function closePage(tab: Tab): void {
+  tabs.run(tab, tab.leave);
+  tab.isGone = true;
+}
 
 async function faultsOf(seed: number): Promise<string[]> {
   const next = numbersFrom(seed);
@@ -228,7 +229,7 @@ async function faultsOf(seed: number): Promise<string[]> {
     open = open.filter(one => one !== tab);
   };
   const close = (tab: Tab) => {
-    tabs.run(tab, tab.leave);
+    closePage(tab);
     end(tab);
   };
 
