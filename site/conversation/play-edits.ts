@@ -72,14 +72,16 @@ export async function saveEdit(play: Play): Promise<void> {
       void meetOthers(play);
     }
   } catch (error) {
-    // An action whose reply is being written isn't stored yet, and would go from the page.
-    await reloadMessages(play, () => holds() && !play.task).catch(() => {});
+    await lookAnew(play, holds).catch(() => {});
     if (!holds()) return;
     change(play, { alert: signal.aborted ? "" : describeRequestError(error) });
     // Another message may be in the editor by now.
     if (play.state.editing?.id === id) goOnEditing(play, play.state.editing);
   }
 }
+
+/** An action whose reply is being written isn't stored yet, and would go from the page. */
+const lookAnew = (play: Play, holds: () => boolean) => reloadMessages(play, () => holds() && !play.task);
 
 /** Before a reply goes for a new one: no model writes the same words again. */
 export const askToReplace = (answer: string): Promise<boolean> =>
@@ -141,8 +143,11 @@ export const branchFrom = (play: Play, messageId: string): Promise<void> =>
 
 export const deleteMessage = (play: Play, id: string): Promise<void> =>
   telling(play, async () => {
+    const holds = sameView(play);
     await siteApi.post("/messages/delete", { id, ...placeFields(play.place) });
-    await reloadMessages(play);
+    if (!holds()) return;
+    change(play, { messages: play.state.messages.filter(row => row.id !== id) });
+    await lookAnew(play, holds);
   });
 
 /** Puts the code of the conversation into the clipboard, or onto the page when it can't. */

@@ -620,6 +620,25 @@ test("a reply is written anew also when the connection breaks on the way", async
   expect(play.state.refreshNote).toMatchObject({ state: "done" });
 });
 
+test("what is said while a message is being deleted stays in sight", async () => {
+  const play = await visit();
+  for (const words of ["敲门", "等一等"]) await say(play, words);
+  const requests = site.record();
+  const answer = site.hold("POST /messages/delete");
+  const deleted = deleteMessage(play, play.state.messages.find(({ query }) => query)?.id ?? "");
+  await vi.waitFor(() => expect(requests.some(({ path }) => path === "/messages/delete")).toBe(true));
+  thinking("船");
+  const turn = say(play, "等船");
+  await until(play, ({ arriving }) => arriving !== "");
+  answer();
+  await deleted;
+  expect(shown(play)).not.toContain("敲门");
+  expect(shown(play).at(-1)).toBe("等船");
+  stopPlayReply(play);
+  await turn;
+  site.models.reply("灯停了。门开了。");
+});
+
 test("what is said at once behind a refresh that was stopped stays in sight", async () => {
   const play = await visit();
   await say(play, "敲门");
