@@ -121,13 +121,14 @@ async function goOn(play: Play, id: string, holds: () => boolean, info = ""): Pr
 }
 
 /** Runs what a click asked for, and says on the page why it failed. */
-async function telling(play: Play, run: () => Promise<unknown>): Promise<void> {
+async function telling<Result>(play: Play, run: () => Promise<Result>): Promise<Result | undefined> {
   const { visit } = play;
   change(play, { info: "", alert: "" });
   try {
-    await run();
+    return await run();
   } catch (error) {
     if (play.visit === visit) change(play, { alert: describeRequestError(error) });
+    return undefined;
   }
 }
 
@@ -175,13 +176,8 @@ function codeNote({ isCharacter }: PlayPlace, code: string, isCopied: boolean): 
 export const openCode = (play: Play, code: string): Promise<boolean> => importConversation(play, { code }, "读档成功");
 
 /** The same where only the page can say why it failed. */
-export async function importCode(play: Play, code: string): Promise<boolean> {
-  let isOpen = false;
-  await telling(play, async () => {
-    isOpen = await openCode(play, code);
-  });
-  return isOpen;
-}
+export const importCode = (play: Play, code: string): Promise<boolean | undefined> =>
+  telling(play, () => openCode(play, code));
 
 /** What the reader chose about a transcript before it becomes a conversation. */
 export interface TranscriptImport {
