@@ -73,9 +73,9 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
   const assistant = useAssistant(page, chapters, wishes);
   const { candidate } = assistant;
   const { dir } = useLanguage();
-  const [chosenPanel, setPanel] = useState<DeskPanel>();
+  const [chosenPanel, setPanel] = useState<DeskPanel | undefined>(page.beginsWithProject ? "project" : undefined);
   // Models heed a wish wherever they are asked, so whoever comes back sees it first.
-  const panel = chosenPanel ?? (page.beginsWithProject ? "project" : wish === noWish ? "edit" : "director");
+  const panel = chosenPanel ?? (wish.directorInstruction ? "director" : "edit");
   const [pan, setPan] = useState(restingCanvas.pan);
   const [hasPen, setPen] = useState(false);
   const [places] = useState<TextPlaces>(() => new Map());

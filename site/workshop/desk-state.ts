@@ -155,7 +155,5 @@ function useCurrent(rows: Chapter[], selected: number, onSelect: DeskProps["onSe
   useEffect(() => {
     if (selected !== current) select(current);
   }, [selected, current]);
-  // The last word, whatever was selected in another work.
-  useEffect(() => select(0), []);
   return current;
 }

@@ -26,8 +26,11 @@ const novel = (id: string, titles: string): CreativeWork =>
 /** Keeps the work as the workshop's page does. */
 function Page({ of, ...props }: Partial<DeskProps> & { of: CreativeWork }) {
   const [work, setWork] = useState(of);
-  const [selected, onSelect] = useState(2);
-  if (work.id !== of.id) setWork(of);
+  const [selected, onSelect] = useState(0);
+  if (work.id !== of.id) {
+    setWork(of);
+    onSelect(0);
+  }
   shown = work;
   return (
     <DeskRoute
@@ -170,6 +173,10 @@ test("a wish to models stays with its work also when they were asked, and whoeve
   expect(wish()).toBeNull();
   await draw();
   expect(wish().value).toBe("慢一点");
+  await after(() => write(wish(), ""));
+  await draw({}, novel("渡口", "丙"));
+  await draw();
+  expect(wish()).toBeNull();
 });
 
 test("a model that was chosen writes for the next work, too", async () => {
