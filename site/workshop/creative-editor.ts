@@ -177,7 +177,8 @@ function openWork(editor: CreativeEditor, work: CreativeWork, drafts: FoundDraft
   });
   editor.onStored(work);
   const cover = editor.covers.get(work.id);
-  if (cover && editor.covers.delete(work.id)) editWork(editor, { cover });
+  editor.covers.delete(work.id);
+  if (cover) editWork(editor, { cover });
 }
 
 /** The address names something else now: an answer to what was asked for before would come too late. */
