@@ -15,15 +15,20 @@ vi.mock("../requests/browser-store", async () =>
 vi.mock("./assist", async load => ({ ...(await load<object>()), talk: vi.fn() }));
 vi.mock("./assist-card", () => ({ AiModelSelect: () => null, AssistWords: () => null, TakeBack: () => null }));
 
-test("a proposal goes over what another window has written since only when its author says so", async () => {
-  vi.mocked(talk).mockResolvedValue({ reply: "写好了。", update: { pre_text: "模型写的。" } });
-  const editor = editorWith({ pre_text: "旧。" });
+async function open(config?: object) {
+  const editor = editorWith(config);
   const screen = createScreen();
   await screen.draw(
     <EditorContext value={editor}>
       <FieldTalk field="pre_text" />
     </EditorContext>,
   );
+  return { editor, screen };
+}
+
+test("a proposal goes over what another window has written since only when its author says so", async () => {
+  vi.mocked(talk).mockResolvedValue({ reply: "写好了。", update: { pre_text: "模型写的。" } });
+  const { editor, screen } = await open({ pre_text: "旧。" });
   await screen.write("短一点");
   await screen.press("发送");
   await screen.after(() => setConfigField(editor, "pre_text", "别的窗口写的。"));
@@ -38,13 +43,7 @@ test("a proposal that is older than the last question knows no more than when it
   vi.mocked(ask).mockClear().mockResolvedValue(false);
   vi.mocked(talk).mockResolvedValueOnce({ reply: "写好了。", update: { pre_text: "模型写的。" } });
   vi.mocked(talk).mockResolvedValueOnce(undefined);
-  const editor = editorWith({ pre_text: "旧。" });
-  const screen = createScreen();
-  await screen.draw(
-    <EditorContext value={editor}>
-      <FieldTalk field="pre_text" />
-    </EditorContext>,
-  );
+  const { editor, screen } = await open({ pre_text: "旧。" });
   await screen.write("短一点");
   await screen.press("发送");
   await screen.after(() => setConfigField(editor, "pre_text", "别的窗口写的。"));
@@ -55,13 +54,7 @@ test("a proposal that is older than the last question knows no more than when it
 });
 
 test("what got no answer can be sent again, unless its author has begun something else", async () => {
-  const editor = editorWith();
-  const screen = createScreen();
-  await screen.draw(
-    <EditorContext value={editor}>
-      <FieldTalk field="pre_text" />
-    </EditorContext>,
-  );
+  const { screen } = await open();
   const cases: [said: string, meanwhile: string, left: string][] = [
     ["像潮水一样慢", "", "像潮水一样慢"],
     ["像潮水一样慢", "像雾一样轻", "像雾一样轻"],
@@ -75,13 +68,7 @@ test("what got no answer can be sent again, unless its author has begun somethin
 });
 
 test("an author is told when a message is longer than a model reads", async () => {
-  const editor = editorWith();
-  const screen = createScreen();
-  await screen.draw(
-    <EditorContext value={editor}>
-      <FieldTalk field="pre_text" />
-    </EditorContext>,
-  );
+  const { screen } = await open();
   await screen.write("海".repeat(3001));
   expect(screen.text()).toContain("一次最多 3000 字");
   expect(document.querySelector("footer button")?.matches(":disabled")).toBe(true);
