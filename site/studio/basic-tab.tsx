@@ -1,10 +1,8 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import type { StudioConfig } from "../../contract/studio";
-import { FileButton } from "../controls/file-button";
 import { Tick } from "../controls/pieces";
 import { change } from "../controls/store";
-import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { isVideoUrl, uploadMedia } from "../requests/uploads";
 import { AiAssistCard } from "./assist-card";
@@ -12,10 +10,10 @@ import { CardFields } from "./card-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, hasLeft, Sheet, SmallNumber } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput, RemoveMedium } from "./medium-field";
+import { AddressInput, RemoveMedium, UploadButton } from "./medium-field";
 import { GIVEN_NAME, workAudiences, workLanguages } from "./studio-choices";
 import { setAppField, setConfigField } from "./work-editor";
-import { type MediumPlace, takeFile } from "./work-media";
+import type { MediumPlace } from "./work-media";
 import { WorkPicture } from "./work-picture";
 
 /** Who the work is, and the texts that frame every turn. */
@@ -162,13 +160,6 @@ function Cover() {
   const cover = useWork(({ app }) => app.cover);
   const setCover = (address: string) => setAppField(editor, "cover", address);
 
-  const taking = useAction(async (file: File) => {
-    const address = await takeFile(editor, coverPlace, file, uploadCover);
-    if (address === undefined) return;
-    setCover(address);
-    change(editor, { notice: isVideoUrl(address) ? "封面视频已上传（卡片上自动播放）" : "封面已上传" });
-  });
-
   return (
     <Field name="封面图">
       <div className="st-cover">
@@ -179,14 +170,17 @@ function Cover() {
             <AddressInput placeholder="https://…" value={cover} onChange={setCover} />
           </label>
           <div className="st-row">
-            <FileButton
-              className="wr-btn small"
+            <UploadButton
+              place={coverPlace}
               accept="image/png,image/jpeg,image/webp,image/gif,video/mp4,video/webm"
-              disabled={taking.isBusy}
-              onFile={file => void taking.run(file)}
+              upload={uploadCover}
+              onUploaded={address => {
+                setCover(address);
+                change(editor, { notice: isVideoUrl(address) ? "封面视频已上传（卡片上自动播放）" : "封面已上传" });
+              }}
             >
               上传图片/GIF/视频（≤3MB）
-            </FileButton>
+            </UploadButton>
             <ImageLibraryButton target="cover" onPick={setCover}>
               🖼 图片仓库选图
             </ImageLibraryButton>

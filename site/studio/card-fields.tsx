@@ -1,14 +1,12 @@
-import { FileButton } from "../controls/file-button";
-import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { uploadMedia } from "../requests/uploads";
 import { CardVoices } from "./card-voices";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput, pictureFiles, RemoveFile } from "./medium-field";
+import { AddressInput, pictureFiles, RemoveFile, UploadButton } from "./medium-field";
 import { setConfigField } from "./work-editor";
-import { type MediumPlace, takeFile } from "./work-media";
+import type { MediumPlace } from "./work-media";
 import { WorkPicture } from "./work-picture";
 
 const portraitPlace: MediumPlace = { name: "portrait", read: ({ config }) => config.char_avatar };
@@ -21,11 +19,6 @@ export function CardFields() {
   const setAvatar = (value: string) => setConfigField(editor, "char_avatar", value);
   const isPicture = /^(?:\/|http|data:image\/)/.test(avatar);
 
-  const taking = useAction(async (file: File) => {
-    const address = await takeFile(editor, portraitPlace, file, uploadMedia);
-    if (address !== undefined) setAvatar(address);
-  });
-
   return (
     <>
       <Field name="🎴 角色卡" note="（供「汐屿聊天」选择角色）">
@@ -33,14 +26,9 @@ export function CardFields() {
           <WorkPicture address={isPicture ? avatar : ""} sign={isPicture ? "🎭" : avatar || "🎭"} label="头像" />
           <div>
             <div className="st-row">
-              <FileButton
-                className="wr-btn small"
-                accept={pictureFiles}
-                disabled={taking.isBusy}
-                onFile={file => void taking.run(file)}
-              >
+              <UploadButton place={portraitPlace} accept={pictureFiles} upload={uploadMedia} onUploaded={setAvatar}>
                 上传头像
-              </FileButton>
+              </UploadButton>
               <ImageLibraryButton target="avatar" onPick={setAvatar}>
                 🖼 仓库
               </ImageLibraryButton>

@@ -16,7 +16,7 @@ import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { studioVoices } from "./studio-choices";
 import { setWish, useWish } from "./wishes";
-import { changeVoice, setConfigField, tellFailure, type VoiceKind } from "./work-editor";
+import { beginStep, changeVoice, setConfigField, tellFailure, type VoiceKind } from "./work-editor";
 
 interface MadeVoice {
   voice_id: string;
@@ -168,7 +168,7 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
   function pickCloneSample(file: File): void {
     if (file.size > MOST_SAMPLE_BYTES) tellFailure(editor, new Error("音频不能超过 20MB"));
     else {
-      change(editor, { error: "" });
+      beginStep(editor);
       changeVoice(editor, { sample: file });
     }
   }

@@ -3,6 +3,7 @@ import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
 import { copiesAddresses } from "../controls/copy-address";
 import { Button } from "../controls/pieces";
 import { change } from "../controls/store";
+import { isAtEnd } from "../conversation/story-scroll";
 import { useHost } from "../requests/host";
 import { describeRequestError, streamPost } from "../requests/site-api";
 import { showMessage } from "../texts/message";
@@ -10,7 +11,7 @@ import { useEditor, useWork } from "./editor-context";
 import { NumberInput } from "./fields";
 import { PartModelOptions } from "./model-options";
 import { setWish, useWish } from "./wishes";
-import { ifOffered, tellFailure } from "./work-editor";
+import { beginStep, ifOffered, tellFailure } from "./work-editor";
 
 interface Param {
   key: string;
@@ -51,10 +52,10 @@ export function DebugPreview() {
   const text = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!text.current || !answer.current) return;
-    const { scrollTop, clientHeight, scrollHeight } = answer.current;
+    const isFollowed = isAtEnd(answer.current);
     showMessage(text.current, output, { isArriving: true });
     // Whoever reads what has come stays there.
-    if (scrollHeight - scrollTop - clientHeight < 20) answer.current.scrollTo(0, answer.current.scrollHeight);
+    if (isFollowed) answer.current.scrollTo(0, answer.current.scrollHeight);
   }, [output]);
 
   const linkKeys = copiesAddresses(({ info = "", alert = "" }) => setNote(info || alert));
@@ -65,7 +66,7 @@ export function DebugPreview() {
     setRunning(controller);
     setOutput("");
     setNote("");
-    change(editor, { error: "" });
+    beginStep(editor);
     let hasFailed = false;
     const show = (event: PreviewEvent) => {
       if (event.event === "text") setOutput(text => text + event.data.delta);

@@ -67,11 +67,35 @@ export function WebNote({ address }: { address: string }) {
 
 export const pictureFiles = pictureTypes.join();
 
-interface MediumParts extends AddressParts {
+interface UploadParts {
   place: MediumPlace;
   /** File types, separated by commas. */
   accept: string;
   upload(file: File): Promise<string>;
+  /** The file is stored, and nothing else has been chosen there since. */
+  onUploaded(address: string): void;
+  children: string;
+}
+
+export function UploadButton({ place, accept, upload, onUploaded, children }: UploadParts) {
+  const editor = useEditor();
+  const taking = useAction(async (file: File) => {
+    const address = await takeFile(editor, place, file, upload);
+    if (address !== undefined) onUploaded(address);
+  });
+  return (
+    <FileButton
+      className="wr-btn small"
+      accept={accept}
+      disabled={taking.isBusy}
+      onFile={file => void taking.run(file)}
+    >
+      {children}
+    </FileButton>
+  );
+}
+
+interface MediumParts extends Omit<AddressParts, "accept">, Omit<UploadParts, "onUploaded" | "children"> {
   /** A file was stored, and its address is written. */
   onUploaded?(): void;
   /** What the button for files says. */
@@ -82,26 +106,19 @@ interface MediumParts extends AddressParts {
 
 /** A picture or a sound of the work: its address, or a file that takes its place. */
 export function MediumField({ place, accept, upload, onUploaded, button, children, ...address }: MediumParts) {
-  const editor = useEditor();
-  const taking = useAction(async (file: File) => {
-    const stored = await takeFile(editor, place, file, upload);
-    if (stored === undefined) return;
-    address.onChange(stored);
-    onUploaded?.();
-  });
-
   return (
     <>
       <div className="st-row st-file">
         <AddressInput {...address} />
-        <FileButton
-          className="wr-btn small"
-          accept={accept}
-          disabled={taking.isBusy}
-          onFile={file => void taking.run(file)}
+        <UploadButton
+          {...{ place, accept, upload }}
+          onUploaded={stored => {
+            address.onChange(stored);
+            onUploaded?.();
+          }}
         >
           {button}
-        </FileButton>
+        </UploadButton>
         {children}
         <RemoveFile {...address} />
       </div>
