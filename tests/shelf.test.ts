@@ -68,12 +68,13 @@ test("a world that its author hasn't written out opens in its own window, or in 
   driven = await drive({ args: [await bookFile("open.ltworld", { nodes })] });
   const { page } = driven;
   await page.getByRole("button", { name: "确认导入" }).click();
-  await page.locator(".wr-card").getByRole("button", { name: "进入" }).first().click();
+  const title = page.getByRole("button", { name: "雾港", exact: true });
+  await page.locator(".wr-card", { has: title }).getByRole("button", { name: "进入" }).click();
   const world = await driven.guestPage("/play/");
   await world.getByText("雾港").first().waitFor();
   await world.evaluate(() => location.assign("/__return"));
 
-  await page.locator(".wr-card").getByRole("button", { name: "雾港", exact: true }).click();
+  await title.click();
   await page.getByRole("button", { name: "自定义分支开局" }).click();
   await page.getByLabel("你在故事中的身份").fill("守灯人");
   await page.getByRole("button", { name: "进入故事" }).click();

@@ -133,6 +133,7 @@ test("whoever works in the drawer by keyboard goes on there, and from its dialog
   const menu = page.getByRole("button", { name: "打开导航" });
   const help = page.getByRole("button", { name: "帮助与反馈" });
   await menu.press("Enter");
+  await expect.poll(focused).toBe("关闭导航");
   await page.evaluate(() => {
     const offer = { prompt: async () => {}, userChoice: Promise.resolve() };
     dispatchEvent(Object.assign(new Event("beforeinstallprompt"), offer));
