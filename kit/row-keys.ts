@@ -30,6 +30,9 @@ export function followRows(before: Fields = {}, settings: Fields = {}): void {
 }
 
 function followList(before: Fields[], rows: Fields[]): void {
+  // With each letter only one row is new, and that is known already.
+  const strange = rows.filter(row => !keys.has(row));
+  if (strange.length === 0) return;
   const known = new Set(rows.map(row => keys.get(row)));
   const left = new Set(before.filter(one => !known.has(rowKey(one))));
   const textOnce = keptBeside(textOfRow);
@@ -42,7 +45,7 @@ function followList(before: Fields[], rows: Fields[]): void {
       Object.keys({ ...one, ...row }).filter(name => !isSameTree(one[name] ?? "", row[name] ?? "")).length === 1,
   ];
   for (const isSame of signs)
-    for (const row of rows) {
+    for (const row of strange) {
       if (keys.has(row)) continue;
       for (const one of left) {
         if (!isSame(one, row)) continue;
