@@ -1,4 +1,13 @@
-import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  memo,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from "react";
 import type { WorldBookRow } from "../../contract/site-config";
 import { rowKey } from "../../kit/row-keys";
 import { isSaveKey } from "../../kit/save-key";
@@ -21,31 +30,50 @@ interface EntryParts {
 /** About as high is an entry that has never been drawn. */
 const ENTRY_HEIGHT = 340;
 
-/** An entry is drawn when it comes into view, or its author is at it: there may be thousands. */
+interface UnseenParts {
+  /** Their keys, with a blank between them. */
+  rows: string;
+  onSee(rows: string[]): void;
+}
+
+/** Stands for entries until they come into view: there may be thousands. */
+export const UnseenEntries = memo(function UnseenEntries({ rows, onSee }: UnseenParts) {
+  const { entryHeights } = useEditor();
+  const keys = rows.split(" ");
+  const place = useSight(() => onSee(keys));
+  const height = keys.reduce((sum, key) => sum + (entryHeights.get(key) ?? ENTRY_HEIGHT), 0);
+  return <div ref={place} className="st-place" style={heightOf(height)} />;
+});
+
+const heightOf = (height: number) => ({ "--height": `${height}px` }) as CSSProperties;
+
+/** It has a place of its own, so that its author stays in it whatever comes or goes around it. */
 export const EntryPlace = memo(function EntryPlace({ isWritten, ...parts }: EntryParts & { isWritten: boolean }) {
-  const place = useRef<HTMLDivElement>(null);
   const [isSeen, setSeen] = useState(false);
+  const place = useSight(() => setSeen(true));
   const { entryHeights } = useEditor();
   const row = rowKey(parts.entry);
-  useEffect(() => {
-    const entry = place.current;
-    const look = (event: Event) => {
-      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setSeen(true);
-    };
-    entry?.addEventListener("contentvisibilityautostatechange", look);
-    return () => entry?.removeEventListener("contentvisibilityautostatechange", look);
-  }, []);
   return (
-    <div
-      ref={place}
-      className="st-place"
-      data-row={row}
-      style={{ "--height": `${entryHeights.get(row) ?? ENTRY_HEIGHT}px` } as CSSProperties}
-    >
+    <div ref={place} className="st-place" data-row={row} style={heightOf(entryHeights.get(row) ?? ENTRY_HEIGHT)}>
       {(isSeen || isWritten) && <WorldBookEntryCard {...parts} />}
     </div>
   );
 });
+
+/** Tells when an element comes into view. */
+function useSight(onSee: () => void): RefObject<HTMLDivElement | null> {
+  const place = useRef<HTMLDivElement>(null);
+  const see = useEffectEvent(onSee);
+  useEffect(() => {
+    const element = place.current;
+    const look = (event: Event) => {
+      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) see();
+    };
+    element?.addEventListener("contentvisibilityautostatechange", look);
+    return () => element?.removeEventListener("contentvisibilityautostatechange", look);
+  }, []);
+  return place;
+}
 
 function WorldBookEntryCard({ entry, index, folders }: EntryParts) {
   const editor = useEditor();

@@ -1,4 +1,4 @@
-import { useDeferredValue, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useCallback, useDeferredValue, useLayoutEffect, useRef, useState } from "react";
 import { isRecord } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import { rowKey } from "../../kit/row-keys";
@@ -18,9 +18,11 @@ import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
 import { type EditorState, setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { importJson, settingsIn } from "./work-files";
-import { CallPicks, EntryPlace, PlacePick } from "./world-book-entry";
+import { CallPicks, EntryPlace, PlacePick, UnseenEntries } from "./world-book-entry";
 
 const MOST_ENTRIES = 2000;
+/** Unseen entries that come into view together. */
+const PACK = 10;
 const TOO_MANY = "世界书最多可以保存 2,000 条。";
 
 /** What the world knows of itself: entries that the model is told when their words occur. */
@@ -35,11 +37,16 @@ export function WorldTab() {
   const query = useDeferredValue(search);
   const activeLore = folders.split("\n").includes(loreFolder) ? loreFolder : "";
 
+  /** Keys of the entries that have come into view. */
+  const [seen, setSeen] = useState<ReadonlySet<string>>(new Set());
+  const see = useCallback((rows: string[]) => setSeen(seen => new Set([...seen, ...rows])), []);
+
   const shelf = useRef<HTMLFieldSetElement>(null);
   useLayoutEffect(() => {
     const places = shelf.current?.children as HTMLCollectionOf<HTMLElement>;
     return () => {
-      for (const { dataset, offsetHeight } of places) editor.entryHeights.set(dataset.row ?? "", offsetHeight);
+      for (const { dataset, offsetHeight } of places)
+        if (dataset.row) editor.entryHeights.set(dataset.row, offsetHeight);
     };
   }, [editor]);
 
@@ -75,11 +82,22 @@ export function WorldTab() {
     setConfig(editor, { world_categories: declaredFolders(editor.state.config), world_book: [] });
   }
 
-  const places = book.flatMap((entry, index) => {
-    const isWritten = written.includes(rowKey(entry));
-    if (!isWritten && !loreMatches(entry, activeLore, query)) return [];
-    return <EntryPlace key={rowKey(entry)} entry={entry} index={index} folders={folders} isWritten={isWritten} />;
-  });
+  const places: ReactNode[] = [];
+  let unseen: string[] = [];
+  const standForUnseen = () => {
+    if (unseen.length > 0) places.push(<UnseenEntries key={unseen[0]} rows={unseen.join(" ")} onSee={see} />);
+    unseen = [];
+  };
+  for (const [index, entry] of book.entries()) {
+    const row = rowKey(entry);
+    const isWritten = written.includes(row);
+    if (!isWritten && !loreMatches(entry, activeLore, query)) continue;
+    if (isWritten || seen.has(row)) {
+      standForUnseen();
+      places.push(<EntryPlace key={row} entry={entry} index={index} folders={folders} isWritten={isWritten} />);
+    } else if (unseen.push(row) === PACK) standForUnseen();
+  }
+  standForUnseen();
   return (
     <>
       <AiAssistCard />
