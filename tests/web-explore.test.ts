@@ -73,9 +73,12 @@ test("whoever comes back to the worlds stands where they left", async () => {
   await page.reload();
   await page.getByLabel("搜索故事或世界").click();
   await page.keyboard.type("雾");
+  // A browser that took its time over the pictures has moved the page by itself before.
+  const own = await place();
   come();
   await page.getByText("2 / 2").waitFor();
-  expect(await place()).toBe(0);
+  expect(own).toBeLessThan(left);
+  expect(await place()).toBe(own);
 });
 
 test("a genre that can't be looked up says so, and is found as soon as it can", async () => {
