@@ -14,7 +14,8 @@ test("a cover that arrives after its author has gone on from the novel is there 
   vi.stubGlobal("fetch", async (path: string) =>
     Response.json({ code: 0, data: { work: smallNovel({ id: path.slice(-1), content: {} }) } }),
   );
-  const editor = createEditor({ userId: "u", onStored() {}, onOutdated() {} });
+  const page = { userId: "u", covers: new Map<string, string>(), onStored() {}, onOutdated() {} };
+  const editor = createEditor(page);
   await loadWork(editor, "a");
   const taking = takeCover(editor, new File([], "cover"));
   leaveWork(editor);
@@ -22,7 +23,9 @@ test("a cover that arrives after its author has gone on from the novel is there 
   uploaded.come("/cover.webp");
   await taking;
   expect(editor.state).toMatchObject({ work: { id: "b", cover: "" }, unsaved: false });
-  await loadWork(editor, "a");
-  expect(editor.state).toMatchObject({ work: { id: "a", cover: "/cover.webp" }, unsaved: true });
-  editor.keeping.cancel();
+  // The page may have been another one meanwhile.
+  const next = createEditor(page);
+  await loadWork(next, "a");
+  expect(next.state).toMatchObject({ work: { id: "a", cover: "/cover.webp" }, unsaved: true });
+  next.keeping.cancel();
 });

@@ -62,6 +62,8 @@ const nothingOpen = { work: null, selected: 0, unsaved: false, setAside: [], has
 
 interface Surroundings {
   readonly userId: string;
+  /** Covers that came after their author had gone on from the work, by its id. They outlast the page. */
+  readonly covers: Map<string, string>;
   /** The service has stored a work. */
   onStored(work: CreativeWork): void;
   /** The service may hold another state of the work by now. */
@@ -83,8 +85,6 @@ export interface CreativeEditor extends Store<EditorState>, Surroundings {
   readonly keeping: Soon;
   /** Its author wants it stored as soon as what is being done is done. */
   savesNext: boolean;
-  /** Covers that came after their author had gone on from the work, by its id. */
-  readonly covers: Map<string, string>;
 }
 
 export function createEditor(surroundings: Surroundings): CreativeEditor {
@@ -98,7 +98,6 @@ export function createEditor(surroundings: Surroundings): CreativeEditor {
     // Between two letters: a long novel takes the browser some milliseconds.
     keeping: soon(400, () => requestIdleCallback(() => storeLocalDraft(editor), { timeout: 500 })),
     savesNext: false,
-    covers: new Map(),
   };
   return editor;
 }

@@ -4,6 +4,7 @@ import { isRecord } from "../../contract/loose-values";
 import type { Capabilities, CreativeWork, WorkSources } from "../../contract/works";
 import { Failure } from "../controls/outcome";
 import { ButtonLink } from "../controls/pieces";
+import { useKept } from "../controls/reader";
 import { RedirectTo } from "../controls/redirect-to";
 import { change, usePart } from "../controls/store";
 import { Translated } from "../controls/translated";
@@ -112,9 +113,11 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
     isReadOnce: true,
   });
   const [home] = useState(createHomePlace);
+  const covers = useKept("covers of works", () => new Map<string, string>());
   const [editor] = useState(() =>
     createEditor({
       userId,
+      covers,
       onStored: work =>
         works.change(items => {
           // A new one would be missing among what was found.
