@@ -100,6 +100,7 @@ const refused: [changes: object, message: string][] = [
   [{ title: " " }, "请填写不超过 200 字的书名。"],
   [{ title: "雾".repeat(201) }, "请填写不超过 200 字的书名。"],
   [{ chapters: [{ id: "turn-0", turnIds: ["turn-1"], title: "一", text: "" }] }, "章节来源已更新，请重新打开文稿。"],
+  [{ chapters: [{}, {}] }, "章节来源已更新，请重新打开文稿。"],
   [{ chapters: [{ id: "turn-0", turnIds: ["turn-0"], title: " ", text: "" }] }, "请填写章节标题和有效正文。"],
   [{ excluded: "全部" }, "插图选择无效。"],
   [{ action: "export", format: "docx" }, "不支持的小说格式。"],

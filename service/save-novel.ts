@@ -45,6 +45,8 @@ interface Sources {
   save?: Save;
 }
 
+const SOURCE_CHANGED = "章节来源已更新，请重新打开文稿。";
+
 /** Runs one action of the novel editor for a save that is being played, or was when the editor opened. */
 export async function novelRequest(
   ctx: Context,
@@ -193,8 +195,10 @@ function opened(novel: Novel, images: Illustrations, model: boolean): OpenedNove
 
 /** The novel with what the editor sent, once that is checked. */
 function withEdits(novel: Novel, images: Illustrations, { title: name, chapters, excluded }: Fields): Novel {
-  if (!Array.isArray(chapters) || chapters.length !== novel.chapters.length)
+  if (!Array.isArray(chapters) || chapters.length < novel.chapters.length)
     throw new Error("存档已有新章节，请复制本次修改后重新打开。");
+  // Turns have been taken back.
+  if (chapters.length > novel.chapters.length) throw new Error(SOURCE_CHANGED);
   const title = String(name ?? "").trim();
   if (!title || title.length > 200) throw new Error("请填写不超过 200 字的书名。");
   return {
@@ -212,7 +216,7 @@ function withEditedText({ id, turnIds }: NovelChapter, edited: unknown): NovelCh
     Array.isArray(sentTurns) &&
     sentTurns.length === turnIds.length &&
     turnIds.every((turnId, at) => turnId === sentTurns[at]);
-  if (!isSame) throw new Error("章节来源已更新，请重新打开文稿。");
+  if (!isSame) throw new Error(SOURCE_CHANGED);
   if (typeof title !== "string" || !title.trim() || typeof text !== "string")
     throw new Error("请填写章节标题和有效正文。");
   return { id, title: title.trim(), text, turnIds };
