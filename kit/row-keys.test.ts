@@ -31,3 +31,9 @@ test("a row stays the same one when all of it is written anew", () => {
   expect(rows.map(rowKey)).toEqual([other, row].map(rowKey));
   expect(withRow([other], row, { name: "戊" })).toEqual([other]);
 });
+
+test("a new row isn't taken for one beside it that no page has shown yet", () => {
+  const [row, next] = rowsOf("甲一", "甲二");
+  followRows({ rows: [row] }, { rows: [row, next] });
+  expect(rowKey(next as object)).not.toBe(rowKey(row as object));
+});

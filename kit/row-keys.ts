@@ -30,9 +30,12 @@ export function followRows(before: Fields = {}, settings: Fields = {}): void {
 }
 
 function followList(before: Fields[], rows: Fields[]): void {
+  const isStrange = (row: Fields) => !keys.has(row);
   // With each letter only one row is new, and that is known already.
-  const strange = rows.filter(row => !keys.has(row));
-  if (strange.length === 0) return;
+  if (!rows.some(isStrange)) return;
+  // Those that no page has shown yet have none, though they may stand in both lists.
+  before.forEach(rowKey);
+  const strange = rows.filter(isStrange);
   const known = new Set(rows.map(row => keys.get(row)));
   const left = new Set(before.filter(one => !known.has(rowKey(one))));
   const textOnce = keptBeside(textOfRow);
