@@ -83,6 +83,17 @@ test("unsaved words that give way to a draft are kept, also where it doesn't say
   expect(editor.state.offer).toEqual(draft);
 });
 
+test("what gives way to the same draft in two windows is kept for each", async () => {
+  leave([[{ pre_text: "先写的" }, { pre_text: "" }]]);
+  const editors = [editorWith({ pre_text: "" }), editorWith({ pre_text: "" })];
+  for (const editor of editors) await offerLeft(editor);
+  for (const [at, editor] of editors.entries()) {
+    setConfigField(editor, "pre_text", `后写的 ${at}`);
+    await restoreLocalDraft(editor, editor.state.offer as KeptDraft);
+  }
+  expect(keptTexts()).toEqual(["先写的", "先写的", "后写的 0", "后写的 1"]);
+});
+
 test("an older draft that was overlooked is on offer once a newer one has come back", async () => {
   leave([[{ pre_text: "很长的一段" }], [{ post_text: "潮" }]]);
   const editor = editorWith({ pre_text: "", post_text: "" });

@@ -96,8 +96,8 @@ interface Replaced {
   put: Words;
   /** What has been done, in a sentence. */
   deed: string;
-  /** The unsaved draft that has brought them back. It is on offer again when they are taken back. */
-  draft?: KeptDraft;
+  /** The unsaved draft that has brought them back, and what gave way to it. Each is kept while the other one stands in the work. */
+  drafts?: [back: KeptDraft, displaced: KeptDraft];
 }
 
 /** How a service makes a voice for a card. It does so also while its author is at another tab. */
@@ -286,12 +286,12 @@ export function tellFailure(editor: WorkEditor, error: unknown, fallback = "暂�
 export const beginStep = (editor: WorkEditor): void => change(editor, { notice: "", error: "" });
 
 /** Puts texts in place of the author's, who can have theirs back. */
-export function replaceWords(editor: WorkEditor, words: Words, deed: string, draft?: KeptDraft): void {
+export function replaceWords(editor: WorkEditor, words: Words, deed: string, drafts?: Replaced["drafts"]): void {
   const { state } = editor;
   const before = sameFields(state, words);
   // Where nothing gives way, a step back would do nothing.
   if (isSameTree(before, words)) return;
-  const replaced = [...state.replaced, { words: before, put: words, deed, draft }];
+  const replaced = [...state.replaced, { words: before, put: words, deed, drafts }];
   // Whatever their author has been looking for, entries that come in are to be seen.
   const lore = words.config.world_book ? { ...state.lore, folder: "", search: "" } : state.lore;
   changeWork(editor, { ...withWords(state, words), replaced, lore });
@@ -318,8 +318,9 @@ export async function takeBack(editor: WorkEditor): Promise<void> {
     config: withRowsSince(words.config, put.config, state.config),
   };
   changeWork(editor, { ...withWords(state, before), replaced: state.replaced.slice(0, -1), ...said });
-  if (!last.draft) return;
-  await keepDrafts(draftOf(editor), last.draft, displacedBy(last.draft, NO_WORDS));
+  if (!last.drafts) return;
+  const [back, displaced] = last.drafts;
+  await keepDrafts(draftOf(editor), back, withoutWords(displaced));
   await offerLeft(editor);
 }
 
@@ -419,7 +420,7 @@ export async function offerLeft(editor: WorkEditor): Promise<void> {
   const isNews = (draft: KeptDraft, work: DraftView) =>
     !isNothing(wordsIn(withWords(work, broughtBack(draft, work)), work));
   const isBehind = ({ key }: KeptDraft) =>
-    isDirty(state) && state.replaced.some(({ draft }) => draft && key === displacedBy(draft, NO_WORDS).key);
+    isDirty(state) && state.replaced.some(({ drafts }) => key === drafts?.[1].key);
   const others = drafts.filter(({ key }) => key !== draftKey);
   change(editor, { offer: others.find(one => isNews(one, state) && !isBehind(one)) ?? null });
   for (const one of others) if (!isNews(one, state) && !isNews(one, state.saved)) await dropDraft(one.key);
@@ -435,22 +436,16 @@ export async function declineDraft(editor: WorkEditor, offer: KeptDraft): Promis
 export async function restoreLocalDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
   const { state } = editor;
   // What has been written in the same fields since is on offer in its turn, of an older draft at least what isn't saved.
-  const newer = wordsIn(state, withWords(state, offer.base ?? sameFields(state.saved, offer.words)));
-  replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", offer);
+  const words = wordsIn(state, withWords(state, offer.base ?? sameFields(state.saved, offer.words)));
+  const key = newDraftKey(editor.userId, editor.id);
+  const displaced = { words, base: words, key, keptAt: Date.now() };
+  replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", [offer, displaced]);
   change(editor, { offer: null, notice: "本机草稿已恢复，请检查后保存。" });
-  await keepDrafts(draftOf(editor), displacedBy(offer, newer), { ...offer, words: NO_WORDS });
+  await keepDrafts(draftOf(editor), displaced, withoutWords(offer));
   await offerLeft(editor);
 }
 
-const NO_WORDS: Words = { app: {}, config: {} };
-
-/** What gives way to a draft that comes back. It has a place beside that one's. */
-const displacedBy = ({ key }: KeptDraft, words: Words): KeptDraft => ({
-  words,
-  base: words,
-  key: `${key}+`,
-  keptAt: Date.now(),
-});
+const withoutWords = (draft: KeptDraft): KeptDraft => ({ ...draft, words: { app: {}, config: {} } });
 
 const broughtBack = ({ words, base }: KeptDraft, { app, config }: DraftView): Words => ({
   app: withNewerRows(words.app, base?.app, app),
