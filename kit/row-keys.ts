@@ -1,5 +1,3 @@
-import { isSameTree } from "../contract/clone-tree";
-import { keptBeside } from "../contract/kept-beside";
 import { type Fields, isRecord, recordsOf, textOf } from "../contract/loose-values";
 
 const keys = new WeakMap<object, string>();
@@ -38,25 +36,42 @@ function followList(before: Fields[], rows: Fields[]): void {
   const strange = rows.filter(isStrange);
   const known = new Set(rows.map(row => keys.get(row)));
   const left = new Set(before.filter(one => !known.has(rowKey(one))));
-  const textOnce = keptBeside(textOfRow);
+  const names = [...new Set([...left, ...strange].flatMap(Object.keys))];
+  /** The members of both lists by number: thousands of long ones couldn't each be compared with all others. */
+  const numbers = new Map<unknown, number>();
+  const numberOf = (member: unknown) => {
+    const text = typeof member === "object" ? JSON.stringify(member) : member;
+    const number = numbers.get(text) ?? numbers.size;
+    numbers.set(text, number);
+    return number;
+  };
+  const membersOf = (row: Fields, but?: string) =>
+    names.map(name => (name === but ? "any" : numberOf(row[name] ?? ""))).join();
   /** By what a row is found again, the surest sign first. */
-  const signs: ((one: Fields, row: Fields) => boolean)[] = [
-    (one, row) => textOnce(one) === textOnce(row),
-    (one, row) => nameOfRow(one) !== "" && nameOfRow(one) === nameOfRow(row),
+  const signs: ((row: Fields) => string[])[] = [
+    row => [membersOf(row)],
+    row => [nameOfRow(row)].filter(Boolean),
     // One of its members is another, such as its name. What is being written in a row isn't for a new one in its place.
-    (one, row) =>
-      Object.keys({ ...one, ...row }).filter(name => !isSameTree(one[name] ?? "", row[name] ?? "")).length === 1,
+    row => names.map(name => membersOf(row, name)),
   ];
-  for (const isSame of signs)
+  for (const signsOf of signs) {
+    const found = new Map<string, Fields[]>();
+    for (const one of left)
+      for (const sign of signsOf(one)) {
+        const others = found.get(sign);
+        if (others) others.push(one);
+        else found.set(sign, [one]);
+      }
     for (const row of strange) {
       if (keys.has(row)) continue;
-      for (const one of left) {
-        if (!isSame(one, row)) continue;
-        keys.set(row, rowKey(one));
-        left.delete(one);
-        break;
-      }
+      const one = signsOf(row)
+        .flatMap(sign => found.get(sign) ?? [])
+        .find(one => left.has(one));
+      if (!one) continue;
+      keys.set(row, rowKey(one));
+      left.delete(one);
     }
+  }
 }
 
 /** Empty when it has none. */
