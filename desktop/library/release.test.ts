@@ -57,6 +57,7 @@ describe("a manifest is refused", () => {
     ],
     ["with a changed installer", () => publish("1.0.0", {}, "other bytes"), "同目录安装包校验失败。"],
     ["without its installer", () => publish("1.0.0", {}, null), "无法读取同目录的 澜庭汐屿-安装版-1.0.0.exe。"],
+    ["that is gone", () => join(folder, "1.0.0.ltrelease"), "文件无法读取，请检查它是否还在原处、能否打开。"],
     ["of 64 KiB and more", () => publish("1.0.0", { notes: "x".repeat(65_536) }), "版本说明过大。"],
   ];
   for (const [name, publishIt, message] of cases)

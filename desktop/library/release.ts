@@ -1,6 +1,5 @@
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ReleaseOffer } from "../../contract/bridge";
 import { type Fields, fieldsOf } from "../../contract/loose-values";
@@ -51,8 +50,9 @@ const LONGEST_NOTES = 4000;
 
 /** Checks a release manifest, and the installer beside it when that is newer than the running version. */
 export async function inspectUpdate(manifest: string, current: string): Promise<ReleaseOffer & { location: string }> {
-  if ((await stat(manifest)).size > MAX_MANIFEST_BYTES) throw new Error("版本说明过大。");
-  const { version, installer, sha256, notes } = readManifest(await limitedText(manifest));
+  const text = await limitedText(manifest);
+  if (Buffer.byteLength(text) > MAX_MANIFEST_BYTES) throw new Error("版本说明过大。");
+  const { version, installer, sha256, notes } = readManifest(text);
   const available = newer(version, current);
   if (installer !== `澜庭汐屿-安装版-${version}.exe`) throw new Error("版本与文件名不一致。");
   const location = join(dirname(manifest), installer);
