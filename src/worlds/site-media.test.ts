@@ -29,7 +29,7 @@ test.each(scenes)("scene art of %j", (scene, picture, narrow) => {
   expect(art?.querySelector("source")?.getAttribute("srcset") ?? null).toBe(narrow);
 });
 
-test("a motion cover is released when its dialog closes", () => {
+test("a motion cover is released when its dialog closes, and says when it can't be played", () => {
   expect(() => playMotionCover(smallBook({ assets, motionCover: "wide" }))).toThrow("此作品没有动态封面。");
   HTMLMediaElement.prototype.play = () => Promise.reject(new Error("not allowed"));
   playMotionCover(smallBook({ assets, motionCover: "film" }));
@@ -37,4 +37,7 @@ test("a motion cover is released when its dialog closes", () => {
   expect(video.getAttribute("src")).toBe("assets/film.mp4");
   document.querySelector("dialog")?.close();
   expect(video.hasAttribute("src")).toBe(false);
+  playMotionCover(smallBook({ assets, motionCover: "film" }));
+  document.querySelector("video")?.dispatchEvent(new Event("error"));
+  expect(document.querySelector(".dlg-body")?.textContent).toBe("动态封面无法播放。");
 });

@@ -1,4 +1,5 @@
 import type { Book, Save } from "../../contract/library";
+import { showInDialog } from "../../kit/dialogs";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { pictureAddress } from "../../kit/picture-address";
 import { dialog, mediaUrl } from "../../kit/world-ui";
@@ -26,6 +27,10 @@ export function playMotionCover(book: Book): void {
   );
   const video = box.querySelector("video") as HTMLVideoElement;
   video.muted = true;
+  video.addEventListener("error", () => {
+    video.remove();
+    showInDialog(box, "动态封面无法播放。");
+  });
   video.src = address;
   // The browser may refuse to start by itself; the controls remain.
   video.play().catch(() => {});
