@@ -6,7 +6,7 @@ import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { smallLibrary, smallSave } from "../../story/fixtures";
 import { bondMessages, invite } from "../../story/world-engine";
-import { editMemory, importLater } from "./memory-dialogs";
+import { editMemory, importLater, writeByHand } from "./memory-dialogs";
 
 test("scenes of before and of later come along without being written anew, each once", async () => {
   const save = smallSave(["雾。", "她剥着橘子。", "闻舟把灯递给你。", "他说起弟弟。"]);
@@ -84,4 +84,20 @@ test("of what the user writes by hand or corrects it is known when, since its �
     // It was written in an earlier version.
     bond.memories = bond.memories.map(({ at, ...memory }) => memory);
   }
+});
+
+test("a draft that was written out by hand is done with, also when its form was closed in between", async () => {
+  const bond = { ...invite([], smallSave(["闻舟把灯递给你。"]), "wen"), draft: "带灯" };
+  const db = smallLibrary({ bonds: [bond] });
+  const save = async () => {};
+  const ctx = { db, save, writes: createWrites(db, save) } as unknown as PageContext;
+  const field = (name: string) => document.querySelector(`dialog:last-of-type [name=${name}]`) as HTMLTextAreaElement;
+  writeByHand(ctx, bond);
+  field("question").value = "带灯吗？";
+  field("answer").value = "带。";
+  field("answer").closest("dialog")?.close();
+  writeByHand(ctx, bond);
+  field("answer").form?.requestSubmit();
+  await expect.poll(() => bond.messages.map(({ text }) => text)).toEqual(["带灯吗？", "带。"]);
+  expect(bond.draft).toBe("");
 });

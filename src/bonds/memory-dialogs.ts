@@ -43,13 +43,14 @@ export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
 
 export function writeByHand(ctx: PageContext, bond: Bond): void {
   if (replyTo(bond)) return;
+  const { draft } = bond;
   const box = dialog(
     "手写对话",
-    html`${field("question", "你说", bond.draft, true)}${field("answer", `${bond.character.name}的回复`, bond.replyDraft, true)}`,
+    html`${field("question", "你说", draft, true)}${field("answer", `${bond.character.name}的回复`, bond.replyDraft, true)}`,
     async form => {
       const pair: [string, string] = [trimmedEntry(form, "question"), trimmedEntry(form, "answer")];
-      // The draft goes only when it is the question that was sent.
-      const rest = () => (bond.draft === shown ? "" : (bond.draft ?? ""));
+      // What was dictated meanwhile is not part of the question.
+      const rest = () => (bond.draft === draft ? "" : (bond.draft ?? ""));
       await appendPair(ctx, bond, pair, "handwritten", rest);
       followThread(bond);
       pageOf(ctx.db).redraw?.();
@@ -57,7 +58,6 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
     "保存对话",
   );
   keepEntries(ctx, box, bond.id);
-  const shown = box.querySelector<HTMLTextAreaElement>("[name=question]")?.value;
 }
 
 export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): void {
