@@ -122,8 +122,8 @@ function keepDraft(): void {
   keep(taskKey(profile), input.value && isTask() ? (profile.lastTask?.id ?? "none") : "");
 }
 
-function clearDraft(): void {
-  input.value = "";
+function setDraft(text = ""): void {
+  input.value = text;
   keepDraft();
 }
 
@@ -138,8 +138,10 @@ function display(next: Profile): void {
   const sent = lastSent(next);
   const isNew = sent?.id !== lastSent(profile)?.id;
   profile = next;
-  // It was being answered when the panel closed.
-  if (isNew && sent?.text === input.value.trim()) clearDraft();
+  // It was being answered when the panel closed. What was said stands behind the draft.
+  const written = input.value.trim();
+  if (isNew && sent && `\n${written}`.endsWith(`\n${sent.text}`))
+    setDraft(written.slice(0, -sent.text.length).trimEnd());
   applyAppearance(next);
   const { name, world, saveName, history = [], appointments = [], lastTask, hasOffice, startVoice } = next;
   redraw(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
@@ -156,7 +158,7 @@ function display(next: Profile): void {
   const isHandedOver = taskBefore && lastTask?.id !== taskBefore && lastTask?.goal === input.value.trim();
   if (isHandedOver && !isBusy) {
     addTask(lastTask);
-    clearDraft();
+    setDraft();
   }
   showControls();
   if (startVoice) void startCall(converse);
@@ -216,7 +218,7 @@ async function submit(): Promise<void> {
       addTask({ ...task, goal: text });
     } else await companion.request("chat", text); // both letters have come by now
     showNewest();
-    clearDraft();
+    setDraft();
     say((!isForOffice && profile?.notice) || "");
   } catch (error) {
     isCallWanted = false;
@@ -279,8 +281,7 @@ async function converse(stream: MediaStream, signal: AbortSignal): Promise<void>
     const draft = input.value;
     keepWords(text);
     const answer = String(await companion.request("chat", text));
-    input.value = draft;
-    keepDraft();
+    setDraft(draft);
     signal.throwIfAborted();
     showNewest();
     say("正在朗读…");

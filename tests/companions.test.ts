@@ -353,6 +353,20 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await press("澜庭助手");
   panel = await driven.otherPage("陪伴聊天");
   await expect.poll(() => panel.getByRole("textbox").inputValue()).toBe(said);
+  // Once answered it is gone, and what stood there before it is left.
+  const late = new Promise<void>(done => (arrive = done));
+  service.reply(({ prompt }) => (prompt === said ? late.then(() => "走吧。") : undefined));
+  await panel.getByRole("textbox").fill("带不带伞？");
+  await panel.evaluate(hum, 2);
+  await panel.getByRole("button", { name: "语音" }).click();
+  await expect.poll(() => panel.getByRole("textbox").inputValue()).toBe(`带不带伞？\n${said}`);
+  await panel.close({ runBeforeUnload: true });
+  await until(() => panel.isClosed());
+  arrive();
+  await press("澜庭助手");
+  panel = await driven.otherPage("陪伴聊天");
+  await panel.getByText("走吧。").waitFor();
+  expect(await panel.getByRole("textbox").inputValue()).toBe("带不带伞？");
   service.reply();
   // What was to be a task doesn't become a letter.
   await panel.getByLabel("消息用途").selectOption("task");
