@@ -157,18 +157,21 @@ test("a button pressed twice works once", async () => {
   await page.getByRole("button", { name: "⑂ 分支" }).last().dblclick();
   await page.getByText("分支").first().waitFor();
   await expect.poll(() => posted("/apps/branch")).toBe(1);
-  await page.getByRole("button", { name: "新对话" }).dblclick();
-  await expect.poll(() => posted("/apps/conversations")).toBe(1);
-  // A second request would be on its way by now.
-  await page.waitForLoadState("networkidle");
+  const begin = page.getByRole("button", { name: "新对话" });
+  /** A press before that wouldn't count, nor would a second request be on its way. */
+  const hasBegun = async (times: number) => {
+    await expect.poll(() => posted("/apps/conversations")).toBe(times);
+    await expect.poll(() => begin.getAttribute("aria-busy")).toBe(null);
+  };
+  await begin.dblclick();
+  await hasBegun(1);
   expect([posted("/apps/branch"), posted("/apps/conversations")]).toEqual([1, 1]);
 
   // So does one whose key is held.
-  await page.getByRole("button", { name: "新对话" }).focus();
+  await begin.focus();
   for (let times = 0; times < 3; times++) {
     await page.keyboard.down("Enter");
-    await expect.poll(() => posted("/apps/conversations")).toBe(2);
-    await page.waitForLoadState("networkidle");
+    await hasBegun(2);
   }
   await page.keyboard.up("Enter");
   expect(posted("/apps/conversations")).toBe(2);
@@ -306,7 +309,8 @@ test("without a connection every dialog of the play page says so", async () => {
   const words = page.getByPlaceholder("输入消息");
   await words.fill("再看看炉子");
   await words.press("Enter");
-  await page.getByText("炉子凉了").last().waitFor();
+  // Until the reply is whole there is nothing to do with it.
+  await page.locator(".msg.latest", { hasText: "炉子凉了" }).getByRole("button", { name: "图片" }).waitFor();
   const lost = page.getByRole("dialog").getByText("网络连接中断");
   await page.context().setOffline(true);
   try {

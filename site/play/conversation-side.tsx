@@ -3,8 +3,8 @@ import { useLocation, useNavigate } from "react-router";
 import type { OpenedNovel } from "../../contract/novel";
 import type { WorldApp } from "../../contract/play";
 import { TextButton } from "../controls/pieces";
-import { useAction } from "../controls/use-action";
 import { beginConversation } from "../conversation/conversations";
+import { Tool } from "../conversation/message-row";
 import { stopEditing } from "../conversation/play-edits";
 import type { Play } from "../conversation/play-state";
 import { ConversationList, SidePanel } from "../conversation/side-panel";
@@ -33,8 +33,6 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
 
   const { application } = useHost();
 
-  const beginning = useAction(() => beginConversation(play));
-
   /** The service keeps it, but only the application lists manuscripts without their conversations. */
   async function findManuscript(conversation_id: string): Promise<string> {
     const place = { conversation_id, expected_app_id: world.id };
@@ -55,16 +53,15 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
           <WorldIcon name="back" />
           返回
         </TextButton>
-        <TextButton
+        <Tool
           onClick={() => {
             onClose();
-            if (play.isGuest) void navigate(signInPath(pathOf(location)));
-            else void beginning.run();
+            return play.isGuest ? navigate(signInPath(pathOf(location))) : beginConversation(play);
           }}
         >
           <WorldIcon name="add" size={15} />
           新对话
-        </TextButton>
+        </Tool>
         <TextButton title="收起侧栏" aria-label="收起侧栏" data-fold="" onClick={onFold}>
           «
         </TextButton>
