@@ -283,6 +283,26 @@ test("stopping works without the service, and drops what comes late", async () =
   finish();
 });
 
+test("a reply that is stopped without a connection isn't written to its end", async () => {
+  const play = await visit();
+  thinking("灯");
+  const sent = say(play, "点灯");
+  await until(play, ({ arriving }) => arriving === "灯");
+  const { fetch } = globalThis;
+  const isAsked = new Promise<void>(asked =>
+    vi.stubGlobal("fetch", async () => {
+      asked();
+      throw new TypeError("Failed to fetch");
+    }),
+  );
+  stopPlayReply(play);
+  await isAsked;
+  vi.stubGlobal("fetch", fetch);
+  await sent;
+  expect(play.state).toMatchObject({ work: null, draft: "点灯" });
+  await vi.waitFor(() => expect(site.models.requests.at(-1)?.isDropped).toBe(true));
+});
+
 test("a reply that is stopped before the service has answered isn't played, and its words can be sent with others", async () => {
   let finish = () => {};
   const isAsked = new Promise<void>(asked =>

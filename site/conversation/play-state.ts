@@ -16,6 +16,7 @@ import { type UnsentLine, withoutPlayed } from "../../contract/unsent-line";
 import { change, type Store } from "../controls/store";
 import { remember } from "../requests/page-memory";
 import { apiRequest, siteApi, streamPost } from "../requests/site-api";
+import { onceConnected } from "../requests/stream-recovery";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
 import { introKey, modelKey, type PlayPlace, placeFields, sheetKey } from "./play-place";
@@ -380,11 +381,11 @@ export function endIntro(play: Play): void {
   change(play, { introDone: true });
 }
 
-/** Whether or not the service hears of it, the page has stopped. */
+/** Unheard, the service would write the reply to its end. Whether or not it can stop, the page has. */
 export function tellOfStop(task: PlayTask): void {
-  const body = { task_id: task.id };
+  const stop = () => apiRequest("/apps/chat-stop", { method: "POST", body: { task_id: task.id } });
   // The same words, sent again, have the same id, and are stopped anew.
-  if (task.id) task.stopped = apiRequest("/apps/chat-stop", { method: "POST", body }).catch(() => {});
+  if (task.id) task.stopped = onceConnected(stop).catch(() => {});
 }
 
 /** Gives up the reply that is being written. What still arrives of it is dropped. */

@@ -62,6 +62,19 @@ export async function whileRunning(request: string, isWanted: () => boolean): Pr
   while (isWanted() && Date.now() < end && (await askAbout(request))?.state === "running") await pause(PAUSE_MS);
 }
 
+/** Asks again as long as there is no connection and a reply may still be written. */
+export async function onceConnected<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  const end = Date.now() + LONGEST_REPLY_MS;
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!(error instanceof LostAnswer) || Date.now() >= end) throw error;
+    }
+    await pause(PAUSE_MS);
+  }
+}
+
 const running: Operation = { state: "running", status: 0, body: "" };
 
 const askAbout = (request: string, unreached: Operation | null = null): Promise<Operation | null> =>
