@@ -126,6 +126,8 @@ inEachHome({ books, saves }, home => {
     await tool("问她昨夜的潮位", "⑂ 分支").click();
     await isOpen("分支-2");
     await until(async () => (await messages()).length === 3);
+    // The button has gone with its message. Without a mouse the story is what one goes on with.
+    expect(await page.evaluate(() => document.activeElement?.matches("#l-draft, .chat-body"))).toBe(true);
 
     await page.locator(".wr-session", { hasText: "新的对话-1" }).click();
     await until(async () => (await messages()).length === 4);
@@ -306,6 +308,8 @@ inEachHome({ books, saves }, home => {
   });
 
   test("a style that its reader hasn't saved doesn't go with the page", async () => {
+    await home.leave(page);
+    await open(book.id, "second");
     const openStyle = async () => {
       await press("⚙ 设置");
       await press("自定义配置");

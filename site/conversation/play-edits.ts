@@ -11,6 +11,7 @@ import { copyComing, succeeds } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
+import { readOn } from "./draft-box";
 import { valuesIn } from "./intro-form";
 import { type PlayPlace, placeFields } from "./play-place";
 import { type Editing, leaveDeleted, type Play, sameView, writingWishes } from "./play-state";
@@ -139,6 +140,8 @@ export const branchFrom = (play: Play, messageId: string): Promise<void> =>
     if (!(await stopEditing(play))) return;
     const holds = sameView(play);
     const { id } = await siteApi.post<Conversation>("/apps/branch", { message_id: messageId });
+    // The pressed button goes with its message.
+    if (holds()) readOn(play);
     await goOn(play, id, holds);
   });
 
