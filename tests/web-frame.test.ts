@@ -57,6 +57,27 @@ test("a page follows whoever signs in beside it, and shows nothing of the reader
   expect(await words.inputValue()).toBe("");
 });
 
+test("a dialog that was for whoever has signed in or out beside the page doesn't open again by itself", async () => {
+  const { page, visit, another } = web;
+  await visit("/", null);
+  const beside = await another();
+  const dialog = page.getByRole("dialog");
+  const signIn = page.getByRole("button", { name: "登录 / 注册" });
+  const profile = page.getByRole("button", { name: "打开个人资料" });
+  await signIn.click();
+  await dialog.waitFor();
+  await beside.visit("/", "reader@example.com");
+  await profile.click();
+  await dialog.waitFor();
+  await beside.visit("/", null);
+  await signIn.waitFor();
+  expect(await dialog.count()).toBe(0);
+  await beside.visit("/", "new@example.com");
+  await profile.waitFor();
+  expect(await dialog.count()).toBe(0);
+  await beside.page.close();
+});
+
 test("a page that couldn't be fetched says so, and comes when it is asked for again", async () => {
   const { another } = web;
   const { page, visit } = await another(true);
@@ -251,6 +272,12 @@ test("announcements that a reader knows don't open by themselves again, and a ne
   site.site.announcements.unshift({ id: "new", title: "灯又亮了", content: "今晚开船。", is_important: false });
   await ask();
   await dialog.getByText("灯又亮了").waitFor();
+  await dialog.getByRole("button", { name: "知道了" }).click();
+  // Whoever looks for them finds the newest.
+  site.site.announcements.unshift({ id: "newer", title: "船已开", content: "明早回来。", is_important: false });
+  await page.getByRole("button", { name: "公告" }).click();
+  await dialog.getByText("船已开").waitFor();
+  await dialog.getByRole("button", { name: "关闭" }).click();
 });
 
 test("pages and dialogs that have been left leave nothing behind", async () => {

@@ -23,10 +23,15 @@ export function useFrameNews(userId: string | null, isPictureless: boolean) {
 
 const WAIT_MS = 1200;
 
-/** Calls `open` a moment after announcements have come that the reader doesn't know, unless today was enough of them. */
-export function useAnnouncing(announcements: Announcement[], open: () => void): void {
+/**
+ * Calls `open` a moment after announcements have come that the reader doesn't know, unless today was enough of them. Those that
+ * come while they are open are being read.
+ */
+export function useAnnouncing(announcements: Announcement[], areOpen: boolean, open: () => void): void {
   const show = useEffectEvent(open);
+  const areRead = useEffectEvent(() => areOpen);
   useEffect(() => {
+    if (areRead()) return undefined;
     const leaving = new AbortController();
     const begin = () => {
       const timer = setTimeout(tryToOpen, WAIT_MS);

@@ -32,8 +32,10 @@ export function SiteLayout({ children }: { children: ReactNode }) {
   const [isDrawer, setDrawer] = useDrawerState();
   const [dialog, setDialog] = useState<FrameDialog | null>(null);
   const { announcements, notices, medals } = useFrameNews(user?.id ?? null, isPictureless);
+  // The reader may have signed in or out in another tab.
+  if (dialog === (user ? "signIn" : "profile")) setDialog(null);
   const isSigningIn = !!useMatch("/auth");
-  useAnnouncing((!isSigningIn && announcements.value) || NONE, () => {
+  useAnnouncing((!isSigningIn && announcements.value) || NONE, dialog === "announcements", () => {
     // Nobody has asked for them, so nobody is told when they can't be fetched.
     readNews().then(() => setDialog(open => open ?? "announcements"), console.warn);
   });
@@ -50,6 +52,7 @@ export function SiteLayout({ children }: { children: ReactNode }) {
   function open(next: FrameDialog): void {
     setDialog(next);
     if (next === "messages") void notices.reload();
+    if (next === "announcements") void announcements.reload();
     // These lead to other pages, which it would cover.
     if (next === "signIn" || next === "profile") setDrawer(false);
   }
@@ -86,11 +89,11 @@ export function SiteLayout({ children }: { children: ReactNode }) {
             {dialog === "announcements" && <AnnouncementsDialog announcements={announcements} onClose={onClose} />}
             {dialog === "messages" && <MessagesDialog notices={notices} onClose={onClose} isSignedIn={!!user} />}
             {dialog === "faq" && <FaqDialog onClose={onClose} />}
-            {dialog === "profile" && user && <SettingsModal open onClose={onClose} />}
+            {dialog === "profile" && <SettingsModal open onClose={onClose} />}
           </Suspense>
         </RenderErrorBoundary>
       </OfReader>
-      {(needsSignIn || (dialog === "signIn" && !user)) && (
+      {(needsSignIn || dialog === "signIn") && (
         <RenderErrorBoundary onClose={closeSignIn}>
           <Suspense>
             <AuthDialog onLogin={login} onRegister={register} onClose={closeSignIn} />
