@@ -80,7 +80,7 @@ export const forgetOutcome = (admin: AdminData): void => change(admin, { info: "
 
 /** Does what somebody asks for, and says on the status line what came of it. */
 export const perform = (admin: AdminData, act: () => Promise<unknown>, isShared?: boolean): Promise<void> =>
-  carryOut(admin, act, isShared).catch(error => change(admin, { info: "", error: describeRequestError(error) }));
+  carryOut(admin, act, isShared).catch(error => change(admin, { error: describeRequestError(error) }));
 
 /** The same where a dialog says why it fails. Other cards show what is shared, too, and are asked for again. */
 export async function carryOut(admin: AdminData, act: () => Promise<unknown>, isShared = false): Promise<void> {
