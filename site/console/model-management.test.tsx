@@ -86,3 +86,31 @@ test("a new model's name is there again for whoever closes the question for its 
   await screen.press("＋ 新增语言模型");
   expect(field().value).toBe("");
 });
+
+test("the next service's address and price can be typed while the models of one are being added", async () => {
+  const added = later<void>();
+  vi.stubGlobal("fetch", async (path: string) => {
+    if (path.endsWith("/batch")) await added.promise;
+    return Response.json({
+      code: 0,
+      data: { items: [{ model: "雾", label: "雾" }], service: "雾港", total: 1, added: 1 },
+    });
+  });
+  const screen = createScreen();
+  await screen.draw(
+    <AdminContext value={createAdminData()}>
+      <ModelManagement />
+    </AdminContext>,
+  );
+  await screen.write("https://fog.example", "[aria-label=接口地址]");
+  await screen.write("fog", "[aria-label='API Key']");
+  await screen.press("🔍 扫描");
+  await screen.after(() => document.querySelector<HTMLInputElement>(".ad-chips input")?.click());
+  await screen.press("＋ 添加选中（1）");
+  await screen.write("https://tide.example", "[aria-label=接口地址]");
+  await screen.write("0.2", "[placeholder=单价]");
+  await screen.after(() => added.come());
+  await vi.waitFor(() => expect(screen.text()).not.toContain("雾港"));
+  const fields = [...document.querySelectorAll<HTMLInputElement>(".ad-scan input")].map(one => one.value);
+  expect(fields).toEqual(["https://tide.example", "fog", "0.2"]);
+});

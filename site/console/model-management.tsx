@@ -276,7 +276,7 @@ async function scanModelApi(scan: Store<Scan>): Promise<string> {
 }
 
 async function addScannedModels(scan: Store<Scan>): Promise<string> {
-  const { found, chosen, price } = scan.state;
+  const { found, chosen, price, address, key } = scan.state;
   const models = found.filter(({ model }) => chosen.includes(model));
   if (models.length === 0) throw new Error("请先勾选要添加的模型");
   const { added } = await siteApi.post<{ added: number }>("/admin/models/batch", {
@@ -285,6 +285,9 @@ async function addScannedModels(scan: Store<Scan>): Promise<string> {
     provider: "custom",
     context: 32_000,
   });
-  change(scan, { ...nothing, price });
+  const { state } = scan;
+  // The next service may be there already, or be typed.
+  if (state.found === found) change(scan, { found: [], chosen: [], service: "" });
+  if (state.address === address && state.key === key) change(scan, { address: "", key: "" });
   return added > 0 ? `已添加 ${added} 个语言模型` : "这些模型都已存在，未重复添加";
 }
