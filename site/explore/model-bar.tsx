@@ -24,8 +24,9 @@ export function ModelBar() {
   const { user } = useSession();
   const { on, chosen } = useByokChoice();
   const configurations = useLoaded(fetchByokConfigs, user?.id ?? null, { keptAs: "explore.models" }).value?.items ?? [];
-  /** The one that was chosen last, of whichever kind. */
-  const [latest, setLatest] = useState("");
+  /** Of which one was chosen last. */
+  const [kind, setKind] = useState<Kind>("text");
+  const latest = useByokChoice(kind).chosen;
   const texts = configurations.filter(one => typeOf(one) === "text");
   const effective = texts.find(({ id }) => id === chosen) ?? texts[0];
   const change = useAction(async () => {
@@ -57,8 +58,9 @@ export function ModelBar() {
               value={latest || effective?.id || configurations[0]?.id}
               onChange={({ target }) => {
                 const one = configurations.find(({ id }) => id === target.value);
-                if (one) setSelectedByokId(one.id, typeOf(one));
-                setLatest(target.value);
+                if (!one) return;
+                setSelectedByokId(one.id, typeOf(one));
+                setKind(typeOf(one));
               }}
             >
               {kinds.map(([type, name]) => {
