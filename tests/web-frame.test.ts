@@ -170,6 +170,13 @@ test("whoever works in the drawer by keyboard goes on there, and from its dialog
   await page.locator(".sidebar .side-section-label").first().click();
   await page.keyboard.press("Escape");
   await expect.poll(focused).toBe("打开导航");
+
+  // It doesn't cover the page to which a dialog leads.
+  await menu.press("Enter");
+  await page.getByRole("button", { name: "消息" }).press("Enter");
+  await page.getByRole("link", { name: "查看全部" }).press("Enter");
+  await page.waitForURL(/\/user$/);
+  await page.locator(".sidebar.mobile-open").waitFor({ state: "detached" });
   await page.setViewportSize({ width: 1280, height: 800 });
 });
 

@@ -132,8 +132,11 @@ function useDrawerState(): [isOpen: boolean, set: (isOpen: boolean) => void] {
   useWayBack(isOpen, () => setOpen(false));
   useEffect(() => {
     const close = () => setOpen(false);
-    return listen({ mobnav: () => setOpen(true), [SUPPORT_OPEN]: close, popstate: close });
+    return listen({ mobnav: () => setOpen(true), [SUPPORT_OPEN]: close });
   }, []);
+  const { key } = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it would cover the page to which a link leads
+  useEffect(() => setOpen(false), [key]);
   useEffect(() => listen({ change: () => setOpen(false) }, matchMedia("(max-width: 768px)")), []);
   // The focus goes back before a dialog that was opened from there notes where it was.
   useLayoutEffect(() => {
