@@ -201,6 +201,13 @@ test("an author's description stays in its place, and a comment that isn't sent 
   refuse();
   await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
   expect(await page.getByRole("checkbox", { name: "匿名" }).isChecked()).toBe(true);
+
+  // Nobody need add anything to a report.
+  await page.getByRole("button", { name: "举报" }).click();
+  await page.keyboard.type("广告");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "不补充，直接提交" }).click();
+  await page.getByText("举报已提交").waitFor();
 });
 
 test("a world with the longest name and a link for its summary leaves everything its place", async () => {

@@ -26,14 +26,14 @@ export interface Line {
   text: string;
 }
 
-/** Asks for one line, which may be empty. Nothing when the question was closed. */
-export async function askText(question: string, line: Line): Promise<string | null> {
+/** Asks for one line, which may be empty. Nothing when the question was closed, by the button that is called `close`. */
+export async function askText(question: string, line: Line, close = cancelText()): Promise<string | null> {
   const dialog = openDialog(html`
     <dialog class="l-dialog l-small" aria-label="${question}" tabindex="-1" ${inLanguage()}>
       <form>
         <div class="dlg-body"><label class="ui-field">${question}<input value="${line.text}" translate="no"></label></div>
         <footer>
-          <button type="button" class="wr-btn" data-close>${cancelText()}</button>
+          <button type="button" class="wr-btn" data-close>${close}</button>
           <button class="wr-btn primary">${confirmText()}</button>
         </footer>
       </form>

@@ -92,7 +92,8 @@ function TitlePage({ id }: { id: string }) {
     if (!user) return void navigate(signIn);
     const reason = await askText("举报原因（必填，如：内容违规/侵权/广告/其他）", unsent.reason);
     if (!reason?.trim()) return;
-    const detail = (await askText("补充说明（选填）", unsent.detail)) ?? "";
+    // Whoever has nothing to add closes the question, and the report is sent all the same.
+    const detail = (await askText("补充说明（选填）", unsent.detail, "不补充，直接提交")) ?? "";
     await siteApi.post("/reports", { target_type: "app", target_id: id, reason, detail });
     clearLine(unsent.reason, reason);
     clearLine(unsent.detail, detail);
