@@ -172,6 +172,9 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
     setPending("");
     if (word) onChange([loreKeywords(entry), word].filter(Boolean).join(","));
   };
+  const leave = useEffectEvent(add);
+  // No field hears of it that the browser goes back to another page.
+  useEffect(() => () => leave(), []);
   return (
     <div className="st-words">
       <input

@@ -24,3 +24,17 @@ test("who writes in an entry of a long world book stays in it when another windo
   await screen.after(() => setConfig(editor, { world_book: structuredClone(editor.state.config.world_book.slice(1)) }));
   expect((document.activeElement as HTMLInputElement).value).toBe("条目 11");
 });
+
+test("a keyword that nobody has confirmed is in the entry when the browser goes back to another page", async () => {
+  const editor = editorWith({ completion_params: {} });
+  const screen = createScreen();
+  await screen.draw(
+    <EditorContext value={editor}>
+      <WorldTab />
+    </EditorContext>,
+  );
+  await screen.press("＋ 新增");
+  await screen.write("灯塔", "[aria-label=触发关键词]");
+  await screen.draw(null);
+  expect(editor.state.config.world_book).toMatchObject([{ keywords: "灯塔" }]);
+});
