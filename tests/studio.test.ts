@@ -272,6 +272,10 @@ inEachHome({ books: [book] }, home => {
     expect(await page.inputValue("#work-name")).toBe("来客");
     await button("世界书设置").click();
     await page.getByText("世界书（4 条）").waitFor();
+    // A file in which nothing is an entry brings none.
+    const template = { name: "a.json", mimeType: "application/json", buffer: Buffer.from('["条目"]') };
+    await page.locator(".st-bookhead input").setInputFiles(template);
+    await page.getByText("导入失败：模板里没有条目").waitFor();
     await home.reload(page);
   });
 

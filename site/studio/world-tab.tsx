@@ -183,6 +183,7 @@ const importWorldBookTemplate = (editor: WorkEditor, file: File): Promise<void> 
     if (!Array.isArray(rows)) throw new Error("模板应为数组");
     const { world_book } = editor.state.config;
     const found = rows.filter(isRecord);
+    if (found.length === 0) throw new Error("模板里没有条目");
     if (world_book.length + found.length > MOST_ENTRIES) throw new Error(TOO_MANY);
     const { world_book: entries = [] } = settingsIn({ config: { world_book: found } });
     return { app: {}, config: { world_book: [...world_book, ...entries] } };
