@@ -24,6 +24,7 @@ import {
   type TagContext,
   tagGroups,
 } from "./replica-studio-views";
+import { ServiceRefusal } from "./service-request";
 
 type Context = Pick<PageContext, "db" | "writes">;
 
@@ -49,7 +50,7 @@ export async function openDraft({ db }: Pick<Context, "db">, writes: Writes, id:
     }
     return draft;
   }
-  if (!edition || isCharacterCard(edition)) throw new Error("作品不存在或已删除。");
+  if (!edition || isCharacterCard(edition)) throw new ServiceRefusal("作品不存在或已删除。", 404);
   const entry = shelfEntry(edition);
   const made: Draft = {
     ...entry,

@@ -26,6 +26,7 @@ import { useHost } from "../requests/host";
 import { listen } from "../requests/listen";
 import { followOthers } from "../requests/news";
 import { pathOf } from "../requests/return-path";
+import { useReturn } from "../requests/session";
 import {
   beginStep,
   declineDraft,
@@ -38,7 +39,6 @@ import {
   SAVED,
   saveWork,
   type Tab,
-  tellFailure,
   type WorkEditor,
 } from "./work-editor";
 
@@ -66,6 +66,8 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   }, [editor]);
   useDraftKeeping(editor);
   useNewestWork(editor);
+  // That one must sign in has been heeded.
+  useReturn(() => beginStep(editor));
   useEffect(() => onSaveKey(window, () => void saveWork(editor)), [editor]);
   const host = useHost();
   const { eff: ownModel } = useByokSelection();
@@ -89,7 +91,10 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
 
   async function leaveEditor(path = "/studio"): Promise<void> {
     void rememberDraft(editor);
-    const question = "当前修改尚未保存，已尝试保留本机草稿。确定离开编辑器？";
+    const loss = editor.state.isGone
+      ? "作品已被删除，没有保存的内容离开后无法找回，需要时请先「导出配置」。"
+      : "当前修改尚未保存，已尝试保留本机草稿。";
+    const question = `${loss}确定离开编辑器？`;
     if (!isDirty(editor.state) || (await ask(question, "离开"))) void navigate(path);
   }
 
@@ -182,7 +187,7 @@ const AUTOSAVE_MS = 180_000;
 function useNewestWork(editor: WorkEditor): void {
   const host = useHost();
   useEffect(() => {
-    const look = () => void meetOthers(editor).catch(error => tellFailure(editor, error));
+    const look = () => void meetOthers(editor);
     // The draft, and what of it stands on the shelf.
     return followOthers(host, look, ({ id }) => id === idOfRoute(editor.id));
   }, [host, editor]);

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { WorkChange } from "../../contract/studio";
 import { sendFormAssistMessage } from "./form-assist";
 import { editorWith } from "./test-editor";
-import { isDirty, reopen, replaceWords, saveWork, setConfigField, takeBack } from "./work-editor";
+import { isDirty, meetOthers, reopen, replaceWords, saveWork, setConfigField, takeBack } from "./work-editor";
 
 test("a save that is asked for during another one holds what was written since", async () => {
   vi.spyOn(console, "error").mockReturnValue(); // nothing is kept here
@@ -87,4 +87,14 @@ test("a model's texts can go back after a look at the preview, but not out of a 
   replace("没保存的");
   await reopen(editor);
   expect([editor.state.config.pre_text, editor.state.replaced]).toEqual(["模型写的", []]);
+});
+
+test("an author hears that their work was deleted elsewhere, but not that a look at it got no answer", async () => {
+  const editor = editorWith();
+  vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
+  await meetOthers(editor);
+  expect([editor.state.error, editor.state.isGone]).toEqual(["", false]);
+  vi.stubGlobal("fetch", async () => Response.json({ code: 404, msg: "作品不存在或已删除。" }));
+  await meetOthers(editor);
+  expect([editor.state.error, editor.state.isGone]).toEqual(["作品不存在或已删除。", true]);
 });

@@ -16,7 +16,7 @@ import { followRows, textOfRow } from "../../kit/row-keys";
 import { keepCaret } from "../controls/keep-caret";
 import { change, type Store } from "../controls/store";
 import { recall, remember } from "../requests/page-memory";
-import { siteApi } from "../requests/site-api";
+import { RequestFailure, siteApi } from "../requests/site-api";
 import { soon } from "../requests/soon";
 import { parseUiBlocks } from "../texts/pre-chat-form";
 import {
@@ -62,6 +62,8 @@ export interface EditorState {
   saved: DraftView;
   isSaving: boolean;
   isPublishing: boolean;
+  /** It has been deleted elsewhere, and with it goes what isn't saved. */
+  isGone: boolean;
   assist: Assist;
   isAutosaving: boolean;
   /** What was written last time and never saved. */
@@ -202,6 +204,7 @@ export function createEditor(userId: string, { app, config }: DraftView): WorkEd
       saved,
       isSaving: false,
       isPublishing: false,
+      isGone: false,
       assist: {
         mode: "all",
         isOpen: false,
@@ -513,7 +516,14 @@ function inTurn<Answer>(editor: WorkEditor, ask: () => Promise<Answer>): Promise
 
 /** Takes over what others have saved since, under the words that were written here. It is no longer on offer, either. */
 export async function meetOthers(editor: WorkEditor): Promise<void> {
-  await inTurn(editor, () => takeOver(editor));
+  try {
+    await inTurn(editor, () => takeOver(editor));
+  } catch (error) {
+    // Nobody waits for it. What the service says of the work matters, a broken connection doesn't.
+    if (!(error instanceof RequestFailure)) return;
+    tellFailure(editor, error);
+    change(editor, { isGone: error.code === 404 });
+  }
   if (editor.state.offer) await offerLeft(editor);
 }
 
