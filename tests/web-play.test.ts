@@ -390,6 +390,13 @@ test("a long story is printed from its beginning, with its pictures, and stands 
   await expect.poll(() => page.title()).toBe("60 1");
   await expect.poll(() => page.locator(".msg .bubble").count()).toBeLessThan(60);
   expect(await findEnd()).toBeCloseTo(end ?? 0, 0);
+
+  // What is made for a reply stays open when the story goes on under it.
+  const tools = page.locator(".msg.latest .l-tools");
+  await tools.getByRole("button", { name: "图片" }).click();
+  await page.locator(".chat-body").evaluate(story => story.scrollTo(0, 0));
+  await tools.waitFor({ state: "detached" });
+  expect(await page.getByRole("dialog", { name: "沉浸生图" }).count()).toBe(1);
 });
 
 test("a reply that is written anew moves nothing of what stands above it", async () => {

@@ -567,6 +567,8 @@ function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayS
 /** Shows what has become of the pictures of a reply. */
 export function placeMedia(play: Play, message: string, items: ReplyMedia[], newBackdrop: boolean): void {
   const { messages, backdrop } = play.state;
+  // Another conversation may be open by now.
+  if (!messages.some(({ id }) => id === message)) return;
   const item = items.find(one => one.backdrop)?.id;
   const isOwn = backdrop?.message === message;
   change(play, {

@@ -1,5 +1,3 @@
-import { useState } from "react";
-import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow } from "../../contract/play";
 import { TextButton } from "../controls/pieces";
@@ -16,41 +14,29 @@ import {
 } from "./media-panel";
 
 /** The two tools under a reply that open its pictures and its sounds. */
-export function Controls(props: Omit<MediaPanelProps, "kind" | "picture" | "spoken" | "work" | "onClose">) {
-  const [kind, setKind] = useState<ReplyMedia["kind"] | null>(null);
-  const works = {
-    image: useMediaWork(`painting of ${props.row.id}`),
-    audio: useMediaWork(`reading of ${props.row.id}`),
-  };
+export const Controls = ({ onOpen }: { onOpen(kind: ReplyMedia["kind"]): void }) => (
+  <>
+    <TextButton title="为这条剧情生成或导入图片" onClick={() => onOpen("image")}>
+      图片
+    </TextButton>
+    <TextButton title="为这条剧情生成或导入语音" onClick={() => onOpen("audio")}>
+      音频
+    </TextButton>
+  </>
+);
+
+/** They open in front of the page: their reply may be far from what is being read by then, and not drawn. */
+export function MessageMedia(props: Omit<MediaPanelProps, "picture" | "spoken" | "work">) {
+  const { kind, row, onClose } = props;
+  const work = useMediaWork(`${kind} for ${row.id}`);
+  const picture = useKept(`picture of ${row.id}`, (): Store<Picture> => ({ state: noPicture, listeners: new Set() }));
+  const spoken = useKept(`sound of ${row.id}`, (): Store<Spoken> => ({ state: usualVoice, listeners: new Set() }));
   function close(): void {
     // What comes of the rest is said when it is opened again.
-    if (kind) works[kind].clear();
-    setKind(null);
+    work.clear();
+    onClose();
   }
-  // A reply is drawn anew when it was edited, or far from what was being read.
-  const picture = useKept(
-    `picture of ${props.row.id}`,
-    (): Store<Picture> => ({ state: noPicture, listeners: new Set() }),
-  );
-  const spoken = useKept(
-    `sound of ${props.row.id}`,
-    (): Store<Spoken> => ({ state: usualVoice, listeners: new Set() }),
-  );
-  return (
-    <>
-      <TextButton title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
-        图片
-      </TextButton>
-      <TextButton title="为这条剧情生成或导入语音" onClick={() => setKind("audio")}>
-        音频
-      </TextButton>
-      {kind &&
-        createPortal(
-          <MediaPanel {...props} {...{ kind, picture, spoken }} work={works[kind]} onClose={close} />,
-          document.body,
-        )}
-    </>
-  );
+  return <MediaPanel {...props} {...{ picture, spoken, work }} onClose={close} />;
 }
 
 /** The pictures that the player has placed into a reply. */

@@ -1,4 +1,5 @@
 import { type ComponentType, memo, type ReactNode, useMemo } from "react";
+import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow, PlayConfig } from "../../contract/play";
 import { exactTime, hourOf } from "../../kit/dates";
 import { pictureAddress } from "../../kit/picture-address";
@@ -18,6 +19,12 @@ import { deleteMessage } from "./play-edits";
 import type { Play } from "./play-state";
 import { PENDING } from "./play-turns";
 
+/** A part of the page that opens in front of it, about one message. */
+export type MessageDialog =
+  | { kind: "widget"; text: string; message: string }
+  | { kind: "cost"; message: string }
+  | { kind: ReplyMedia["kind"]; message: string };
+
 export interface MessageParts {
   play: Play;
   row: MessageRow;
@@ -26,8 +33,7 @@ export interface MessageParts {
   isLast: boolean;
   hasTools: boolean;
   tools: MessageTools;
-  /** Opens a part of the page in front of it. */
-  onOpen(dialog: { kind: "widget"; text: string; message: string } | { kind: "cost"; message: string }): void;
+  onOpen(dialog: MessageDialog): void;
 }
 
 /** What a page lets its readers do with a message. */

@@ -121,14 +121,14 @@ async function goOn(play: Play, id: string, holds: () => boolean, info = ""): Pr
   return true;
 }
 
-/** Runs what a click asked for, and says on the page why it failed. */
+/** Runs what a click asked for, and says on the page why it failed, but not at another conversation. */
 async function telling<Result>(play: Play, run: () => Promise<Result>): Promise<Result | undefined> {
-  const { visit } = play;
+  const holds = sameView(play);
   change(play, { info: "", alert: "" });
   try {
     return await run();
   } catch (error) {
-    if (play.visit === visit) change(play, { alert: describeRequestError(error) });
+    if (holds()) change(play, { alert: describeRequestError(error) });
     return undefined;
   }
 }
@@ -160,12 +160,13 @@ export const exportCode = (play: Play): Promise<void> =>
     refusePreview(play);
     const { openId } = play.state;
     if (!openId) return;
+    const holds = sameView(play);
     const body = { conversation_id: openId };
     const answer = siteApi.post<ConversationCode>("/conversations/export", body);
     const isCopied = await succeeds(copyComing(answer.then(({ code }) => code)));
     const { code, without_media } = await answer;
     const missing = without_media ? "。图片和声音太大，没有放进存档码" : "";
-    change(play, { info: codeNote(play.place, code, isCopied) + missing });
+    if (holds()) change(play, { info: codeNote(play.place, code, isCopied) + missing });
   });
 
 /** What couldn't be copied can be selected. */

@@ -14,6 +14,7 @@ import {
   loadOlder,
   meetOthers,
   openConversation,
+  placeMedia,
 } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
 import { chosenModel, createPlay, endIntro, fillIn, type Play, type PlayState, setDraft } from "./play-state";
@@ -591,6 +592,19 @@ test.each([
   await sendTurn(play, "点灯");
   expect(play.state).toMatchObject({ editing: null, draft });
   site.models.reply("灯停了。门开了。");
+});
+
+test("what comes of a press in one conversation changes nothing at another", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  const id = play.state.messages.at(-1)?.id ?? "";
+  const answer = site.hold("POST /messages/delete", [503, "稍后再试。"]);
+  const deleted = deleteMessage(play, id);
+  await beginConversation(play);
+  answer();
+  await deleted;
+  placeMedia(play, id, [{ id: "灯", kind: "image", name: "灯", url: "", type: "image/png", backdrop: true }], true);
+  expect(play.state).toMatchObject({ alert: "", backdrop: null });
 });
 
 test("a reply is written anew in its place", async () => {

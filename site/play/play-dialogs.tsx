@@ -1,14 +1,16 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
+import type { ReplyMedia } from "../../contract/library";
 import type { WidgetState } from "../../kit/site-widget";
 import { ActionButton } from "../controls/action-button";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
-import { change } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
-import { refreshWorld } from "../conversation/conversations";
+import { placeMedia, refreshWorld } from "../conversation/conversations";
 import { goOnWith } from "../conversation/draft-box";
+import { MessageMedia } from "../conversation/message-media";
 import { placeFields } from "../conversation/play-place";
 import type { Play } from "../conversation/play-state";
 import { useSession } from "../requests/session";
@@ -49,6 +51,28 @@ export function RatingDialog({ play, onClose }: DialogParts) {
         </ActionButton>
       </footer>
     </Dialog>
+  );
+}
+
+interface MediaParts extends DialogParts {
+  kind: ReplyMedia["kind"];
+  message: string;
+}
+
+/** The pictures or sounds of a reply. */
+export function MediaDialog({ play, kind, message, onClose }: MediaParts) {
+  const rows = usePart(play, state => state.messages);
+  const row = rows.find(({ id }) => id === message);
+  if (!row) return null;
+  return (
+    <MessageMedia
+      kind={kind}
+      row={row}
+      scope={{ conversation_id: row.conversation_id, ...placeFields(play.place) }}
+      sourceImages={rows.find(({ id }) => id === row.parent_id)?.images ?? []}
+      onPlacement={(items, newBackdrop) => placeMedia(play, message, items, newBackdrop)}
+      onClose={onClose}
+    />
   );
 }
 

@@ -13,6 +13,7 @@ import { matchCgImages } from "../conversation/display-text";
 import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
+import type { MessageDialog } from "../conversation/message-row";
 import type { Play } from "../conversation/play-state";
 import { usePageName } from "../requests/tab-title";
 import { scopedSheet } from "../texts/scoped-sheet";
@@ -22,7 +23,7 @@ import { ChatFoot } from "./chat-foot";
 import { ChatHead } from "./chat-head";
 import { ChatSettings, type Section } from "./chat-settings";
 import { ConversationSide } from "./conversation-side";
-import { RatingDialog, WidgetDialog } from "./play-dialogs";
+import { MediaDialog, RatingDialog, WidgetDialog } from "./play-dialogs";
 import { useSettings } from "./reader-settings";
 import { SessionSearch, useSearchKey } from "./session-search";
 import { Memory } from "./story-memory";
@@ -32,10 +33,7 @@ import "../conversation/conversation.css";
 const SIDE_KEY = "bm_play_side";
 
 /** The dialog that lies before the page. */
-type OpenDialog =
-  | { kind: "settings" | "memory" | "rating" | "search" }
-  | { kind: "cost"; message: string }
-  | { kind: "widget"; text: string; message: string };
+type OpenDialog = { kind: "settings" | "memory" | "rating" | "search" } | MessageDialog;
 
 /** The world has come, and no conversation yet. */
 function Unopened({ play }: { play: Play }) {
@@ -222,6 +220,9 @@ function PlayDialog({ dialog, ...parts }: DialogParts) {
       )}
       {dialog.kind === "rating" && <RatingDialog play={play} onClose={onClose} />}
       {dialog.kind === "cost" && <CostDialog play={play} onClose={onClose} message={dialog.message} />}
+      {(dialog.kind === "image" || dialog.kind === "audio") && (
+        <MediaDialog play={play} onClose={onClose} {...dialog} />
+      )}
       {dialog.kind === "widget" && <WidgetDialog play={play} onClose={onClose} {...dialog} />}
     </>
   );

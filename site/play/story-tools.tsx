@@ -1,11 +1,9 @@
 import type { MessageRow } from "../../contract/play";
 import { usePart } from "../controls/store";
-import { placeMedia } from "../conversation/conversations";
 import { giveFocusBack } from "../conversation/draft-box";
 import { Controls } from "../conversation/message-media";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { askToReplace, branchFrom, editMessage } from "../conversation/play-edits";
-import { placeFields } from "../conversation/play-place";
 import type { Play } from "../conversation/play-state";
 import { refreshReply, sendTurn } from "../conversation/play-turns";
 import { hasHtmlTags } from "../texts/prose";
@@ -60,12 +58,7 @@ export const storyTools: MessageTools = {
           ✏ 编辑
         </Tool>
         <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>删除</Tool>
-        <Controls
-          row={row}
-          scope={{ conversation_id: row.conversation_id, ...placeFields(play.place) }}
-          sourceImages={play.state.messages.find(one => one.id === parent_id)?.images ?? []}
-          onPlacement={(items, newBackdrop) => placeMedia(play, id, items, newBackdrop)}
-        />
+        <Controls onOpen={kind => onOpen({ kind, message: id })} />
         {!play.place.isPreview && (
           <Tool title="从这条消息创建分支" onClick={() => branchFrom(play, id)}>
             ⑂ 分支
