@@ -46,11 +46,13 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
     await reach(messageId).catch(() => {});
     const message = await findMessage(messageId);
     if (!message) throw new Error("这条消息当前无法定位，可在事件中阅读保存的原文。");
-    // Behind an open dialog nothing can have the focus.
-    flushSync(onClose);
-    goToMessage(message);
-    message.classList.add("l-focus-source");
-    setTimeout(() => message.classList.remove("l-focus-source"), 2200);
+    await leave(() => {
+      // Behind an open dialog nothing can have the focus.
+      flushSync(onClose);
+      goToMessage(message);
+      message.classList.add("l-focus-source");
+      setTimeout(() => message.classList.remove("l-focus-source"), 2200);
+    });
   }
 
   const isSummary = tab === "summary";
