@@ -108,8 +108,16 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
 
 test("two readers talk alone until one has had enough", async () => {
   const [{ page, site }, { page: second }] = [web, other];
+  // Whoever writes on in a room meanwhile stays there.
+  const talk = site.hold("POST /rooms/direct");
   await page.getByPlaceholder("输入用户 ID 发起私信").fill("new");
   await page.getByRole("button", { name: "发起私信" }).click();
+  await field(page).fill("说到一半");
+  talk();
+  await room(page, "初来的人").waitFor();
+  await page.getByRole("button", { name: "发起私信", disabled: false }).waitFor();
+  await page.getByRole("heading", { name: "写作互助" }).waitFor();
+  await room(page, "初来的人").click();
   await page.getByRole("heading", { name: "初来的人" }).waitFor();
   await say(page, "只说给你听");
   await lookAgain(second);

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useId } from "react";
 import type { Person, PointsEntry, Prop } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Failure, Outcome } from "../controls/outcome";
@@ -6,6 +6,7 @@ import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
 import { Button, Form, Table } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
+import { useLine } from "../controls/use-line";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { pointsReasonLabels, propLabels } from "./account-labels";
@@ -125,27 +126,27 @@ export function PropsPage({ user }: SettingsParts) {
 export function BlacklistPage({ user }: SettingsParts) {
   const label = useId();
   const people = useLoaded(() => siteApi.list<Person>("/user/blacklist"), user.id);
-  const [target, setTarget] = useState("");
+  const target = useLine("blacklist");
   const changing = useAction(async (task: () => Promise<unknown>) => {
     await task();
     await people.reload();
   });
   const add = () =>
     changing.run(async () => {
-      await siteApi.post("/user/blacklist", { target_id: target.trim() });
-      setTarget(now => (now === target ? "" : now));
+      await siteApi.post("/user/blacklist", { target_id: target.text.trim() });
+      target.clear();
     });
   const removeFromBlacklist = (target_id: string) => changing.run(() => siteApi.del("/user/blacklist", { target_id }));
   return (
     <>
       <h3 id={label}>黑名单</h3>
-      <Form className="l-add" onSend={() => target.trim() && add()}>
+      <Form className="l-add" onSend={() => target.text.trim() && add()}>
         <input
           aria-labelledby={label}
           placeholder="输入用户 ID 拉黑"
-          value={target}
+          value={target.text}
           translate="no"
-          onChange={({ target }) => setTarget(target.value)}
+          onChange={({ currentTarget }) => target.write(currentTarget.value)}
         />
         <Button type="submit" disabled={changing.isBusy}>
           拉黑

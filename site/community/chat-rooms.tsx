@@ -68,8 +68,9 @@ function Rooms({ reader }: { reader: string }) {
     const choice = ++choices.current;
     const { room_id } = await siteApi.post<{ room_id: string }>("/rooms/direct", { target_user_id });
     await rooms.reload();
-    // The reader may have gone elsewhere meanwhile.
-    if (choice === choices.current && box.current) openRoom(room_id);
+    // The reader may have gone elsewhere meanwhile, or be writing in the room that is open.
+    const isWriting = document.activeElement?.matches(".l-room-talk textarea:not(:placeholder-shown)");
+    if (choice === choices.current && box.current && !isWriting) openRoom(room_id);
   }
 
   return (
@@ -85,7 +86,9 @@ function Rooms({ reader }: { reader: string }) {
   );
 }
 
-function titleOf(id: string, { publics, directs }: RoomLists = { publics: [], directs: [] }): string {
-  const room = publics.find(one => one.id === id);
-  return room ? `👥 ${room.name}` : `👤 ${directs.find(one => one.room_id === id)?.peer_name || "私信"}`;
+/** Until the lists are there, nobody knows whether it is open to everybody. */
+function titleOf(id: string, lists: RoomLists | undefined): string {
+  if (!lists) return "会话";
+  const room = lists.publics.find(one => one.id === id);
+  return room ? `👥 ${room.name}` : `👤 ${lists.directs.find(one => one.room_id === id)?.peer_name || "私信"}`;
 }

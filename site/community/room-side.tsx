@@ -4,7 +4,8 @@ import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { Avatar } from "../controls/person";
 import { Form, TextButton } from "../controls/pieces";
-import { type Action, useAction } from "../controls/use-action";
+import { type Action, type Told, useAction, useTold } from "../controls/use-action";
+import { type Line, useLine } from "../controls/use-line";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { Notice } from "./notice";
@@ -18,11 +19,12 @@ interface SideParts {
 
 /** Where one can go, and to whom. */
 export function RoomSide({ rooms, current, onOpen, onDirect }: SideParts) {
-  const [target, setTarget] = useState("");
+  const target = useLine("direct message to");
+  const told = useTold();
   const direct = useAction(async () => {
-    await onDirect(target.trim());
-    setTarget(now => (now === target ? "" : now));
-  });
+    await onDirect(target.text.trim());
+    target.clear();
+  }, told);
   const here = (id: string) => (id === current ? "page" : undefined);
   return (
     <aside className="l-room-side" aria-label="会话">
@@ -58,30 +60,31 @@ export function RoomSide({ rooms, current, onOpen, onDirect }: SideParts) {
           </>
         )}
       </Arriving>
-      <LineForm label="输入用户 ID 发起私信" button="发起私信" text={target} onText={setTarget} action={direct} />
+      <LineForm label="输入用户 ID 发起私信" button="发起私信" line={target} action={direct} />
       <Notice of={direct} />
-      <Friends onDirect={onDirect} />
+      <Friends onDirect={onDirect} told={told} />
     </aside>
   );
 }
 
-function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
+function Friends({ onDirect, told }: Pick<SideParts, "onDirect"> & { told: Told }) {
   const friends = useLoaded(() => siteApi.list<Person>("/user/friends"), "friends");
-  const [keywords, setKeywords] = useState("");
+  const keywords = useLine("friends to find");
   const [found, setFound] = useState<{ keywords: string; people: Person[] } | null>(null);
-  const visit = useAction(onDirect);
+  const visit = useAction(onDirect, told);
   const searchUsers = useAction(async () => {
-    setFound({ keywords, people: await siteApi.list("/user/search", { keywords: keywords.trim() }) });
-  });
+    const { text } = keywords;
+    setFound({ keywords: text, people: await siteApi.list("/user/search", { keywords: text.trim() }) });
+  }, told);
   const change = useAction(async (task: () => Promise<unknown>) => {
     await task();
     await friends.reload();
-  });
+  }, told);
 
   const addFriend = (target_id: string) =>
     change.run(async () => {
       await siteApi.post("/user/friends", { target_id });
-      setKeywords(now => (now === keywords ? "" : now));
+      keywords.clear();
       setFound(null);
     });
   async function removeFriend(target_id: string): Promise<void> {
@@ -111,9 +114,9 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
       ))}
       {friends.value?.length === 0 && <p className="l-muted l-none">还没有好友，搜索添加一个吧～</p>}
       <Notice of={visit} />
-      <LineForm label="搜索用户名添加好友" button="搜索" text={keywords} onText={setKeywords} action={searchUsers} />
+      <LineForm label="搜索用户名添加好友" button="搜索" line={keywords} action={searchUsers} />
       {/* Other words may have been typed before it came. */}
-      {found?.keywords === keywords && (
+      {found?.keywords === keywords.text && (
         <ul className="l-room-found">
           {found.people.map(({ id, name, level }) => (
             <li key={id}>
@@ -136,12 +139,11 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
 interface LineParts {
   label: string;
   button: string;
-  text: string;
-  onText(text: string): void;
+  line: Line;
   action: Action;
 }
 
-function LineForm({ label, button, text, onText, action }: LineParts) {
+function LineForm({ label, button, line: { text, write }, action }: LineParts) {
   function submit(): void {
     if (text.trim()) void action.run();
   }
@@ -152,7 +154,7 @@ function LineForm({ label, button, text, onText, action }: LineParts) {
         aria-label={label}
         translate="no"
         value={text}
-        onChange={({ target }) => onText(target.value)}
+        onChange={({ target }) => write(target.value)}
       />
       <TextButton type="submit" disabled={action.isBusy}>
         {button}
