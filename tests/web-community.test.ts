@@ -213,6 +213,16 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("button", { name: "的题目" }).click();
   await page.getByRole("button", { name: "编辑" }).click();
   await expect.poll(() => page.getByRole("textbox", { name: "内容" }).inputValue()).toBe("第一行\n第二行");
+  // While it is being saved, they may come back and write on.
+  const save = site.hold("POST /forum/posts/edit");
+  await page.getByRole("button", { name: "保存修改" }).click();
+  await page.getByRole("button", { name: "返回论坛" }).click();
+  await page.getByRole("button", { name: "的题目" }).click();
+  await page.getByRole("button", { name: "编辑" }).click();
+  await page.getByRole("textbox", { name: "内容" }).fill("第一行\n第二行\n第三行");
+  const renewed = page.waitForRequest(/forum\/posts\?/);
+  save();
+  await renewed;
   await page.getByRole("button", { name: "保存修改" }).click();
   await page.getByText("已保存修改").waitFor();
   expect([await wasHit(page), await wasHit(second)]).toEqual([false, false]);

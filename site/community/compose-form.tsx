@@ -49,6 +49,7 @@ export function ComposeForm({
         板块
         <select
           value={section}
+          disabled={publishForumPost.isBusy}
           onChange={({ target }) => {
             onSection(target.value);
             write({ section: target.value });

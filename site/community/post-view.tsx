@@ -175,8 +175,9 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
       }
       throw error;
     }
-    drop(fields);
-    opened.change(value => ({ ...value, post: { ...value.post, ...fields, revision: revision + 1 } }));
+    const saved = { ...fields, revision: revision + 1 };
+    drop(saved);
+    opened.change(value => ({ ...value, post: { ...value.post, ...saved } }));
     onDone("已保存修改");
   });
 
