@@ -305,6 +305,13 @@ test("a profile stays when one of its lists fails, and shows at once who follows
   await page.getByRole("button", { name: "+ 关注" }).click();
   await page.getByRole("button", { name: "已关注" }).waitFor();
   expect(await fans.textContent()).not.toBe(before);
+  // Also whom they have unfollowed in the settings over the page.
+  await page.getByRole("button", { name: "打开个人资料" }).click();
+  await page.getByRole("button", { name: "我的关注" }).click();
+  await page.locator(".l-person", { hasText: "何渡" }).getByRole("button", { name: "取消关注" }).click();
+  await page.locator(".l-person", { hasText: "何渡" }).waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "+ 关注" }).waitFor();
   const restore = site.order("GET /user/public/likes", { refuse: [503, "现在太忙了。"] });
   await page.getByRole("button", { name: "点赞" }).click();
   await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
