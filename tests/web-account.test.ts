@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { SiteUser } from "../contract/online";
-import { countFree, FREE_IN_WORLD } from "../online/libraries/bills";
+import { changeProps, countFree, FREE_IN_WORLD } from "../online/libraries/bills";
+import type { User } from "../online/readers/people";
 import { openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;
@@ -132,6 +133,20 @@ test("the wheel stops on what was drawn, and what it gives shows at once", async
   expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(360);
   const drawn = site.site.ledger.points.get("new")?.filter(({ source }) => source === "lottery") ?? [];
   expect(drawn.length).toBeLessThanOrEqual(1);
+
+  // Whoever leaves while it turns is told when they are back.
+  await page.setViewportSize({ width: 1280, height: 800 });
+  const reader = site.site.people.users.get("new") as User;
+  changeProps(site.site, reader, "lottery_ticket", 1);
+  await page.reload();
+  const stop = site.hold("POST /user/lottery/draw");
+  await turn.click();
+  await page.getByRole("button", { name: "旋转中…" }).waitFor();
+  await page.getByRole("link", { name: "社交" }).click();
+  await page.getByRole("heading", { name: "请选择一个会话" }).waitFor();
+  stop();
+  await page.goBack();
+  await page.getByRole("status").filter({ hasText: "恭喜获得" }).waitFor();
 });
 
 test("who waits at the open page for the next day can check in when it begins", async () => {

@@ -61,7 +61,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
       throw error;
     });
 
-  const told = useTold();
+  const told = useTold("outcome of checking in");
   const checkIn = useAction(async () => {
     const { points, consecutive, extra = "" } = await post<Checkin>("/user/checkin");
     await catchUp();
