@@ -35,8 +35,11 @@ test("a proposal goes over what another window has written since only when its a
   await screen.press("🪄 填入该字段");
   expect([editor.state.config.pre_text, vi.mocked(ask).mock.calls.length]).toEqual(["别的窗口写的。", 1]);
   vi.mocked(ask).mockResolvedValue(true);
+  document.querySelector<HTMLElement>(".st-offer button")?.focus();
   await screen.press("🪄 填入该字段");
   expect(editor.state.config.pre_text).toBe("模型写的。");
+  // They can go on at once. The button has gone, and a blank would press the next one, which closes the talk.
+  expect(document.activeElement?.tagName).toBe("TEXTAREA");
 });
 
 test("a proposal that is older than the last question knows no more than when it was made", async () => {
@@ -65,6 +68,10 @@ test("what got no answer can be sent again, unless its author has begun somethin
     await screen.press("发送");
     expect(document.querySelector("textarea")?.value).toBe(left);
   }
+  await screen.write("像潮水一样慢");
+  await screen.press("发送");
+  const said = vi.mocked(talk).mock.lastCall?.[2].map(({ content }) => content);
+  expect(said).toEqual(["像潮水一样慢"]);
 });
 
 test("an author is told when a message is longer than a model reads", async () => {

@@ -31,7 +31,10 @@ export function FieldTalk({ field }: { field: TalkField }) {
 
   async function sendFieldAssistMessage(): Promise<void> {
     const stood = storyContext(editor.state)[field];
-    const asked: TalkTurn[] = [...history, { role: "user", content: text.trim(), stood }];
+    const content = text.trim();
+    // What got no answer and is sent once more has been said once.
+    const isAgain = history.at(-1)?.role === "user" && history.at(-1)?.content === content;
+    const asked: TalkTurn[] = [...(isAgain ? history.slice(0, -1) : history), { role: "user", content, stood }];
     setText("");
     setHistory(asked);
     const { signal } = (asking.current = new AbortController());

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../controls/pieces";
+import { useWork } from "./editor-context";
 
 interface Props {
   text: string;
@@ -19,11 +20,13 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
   const isTooLong = text.trim().length > MOST_LETTERS;
   const canSend = !isBusy && !isTooLong && !!text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
+  const steps = useWork(({ replaced }) => replaced.length);
   // A conversation begins with the author, who goes on behind what they had written last.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they also go on when a proposal is taken or given back
   useEffect(() => {
     field.current?.focus();
     field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
-  }, []);
+  }, [steps]);
   return (
     <div className="st-say">
       <textarea
