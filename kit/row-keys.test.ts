@@ -37,3 +37,12 @@ test("a new row isn't taken for one beside it that no page has shown yet", () =>
   followRows({ rows: [row] }, { rows: [row, next] });
   expect(rowKey(next as object)).not.toBe(rowKey(row as object));
 });
+
+test("a row that comes back beside what has become of it is another one", () => {
+  const [row] = rowsOf("甲一");
+  const now = withRow([row as object], row as object, { content: "二" });
+  const [key] = now.map(rowKey);
+  const rows = [row as object, ...now];
+  followRows({ rows: now }, { rows });
+  expect(rows.map(one => rowKey(one) === key)).toEqual([false, true]);
+});

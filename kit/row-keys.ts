@@ -28,13 +28,18 @@ export function followRows(before: Fields = {}, settings: Fields = {}): void {
 }
 
 function followList(before: Fields[], rows: Fields[]): void {
-  const isStrange = (row: Fields) => !keys.has(row);
+  const known = new Set(rows.map(row => keys.get(row)));
   // With each letter only one row is new, and that is known already.
-  if (!rows.some(isStrange)) return;
+  if (known.size === rows.length && !known.has(undefined)) return;
   // Those that no page has shown yet have none, though they may stand in both lists.
   before.forEach(rowKey);
-  const strange = rows.filter(isStrange);
-  const known = new Set(rows.map(row => keys.get(row)));
+  const there = new Set(before);
+  known.clear();
+  // One that comes back beside what has become of it is a row of its own, or an author would write in both.
+  for (const row of rows.toSorted((one, other) => Number(there.has(other)) - Number(there.has(one))))
+    if (known.has(keys.get(row))) keys.delete(row);
+    else known.add(keys.get(row));
+  const strange = rows.filter(row => !keys.has(row));
   const left = new Set(before.filter(one => !known.has(rowKey(one))));
   const names = [...new Set([...left, ...strange].flatMap(Object.keys))];
   /** The members of both lists by number: thousands of long ones couldn't each be compared with all others. */
