@@ -98,3 +98,31 @@ test("an author hears that their work was deleted elsewhere, but not that a look
   await meetOthers(editor);
   expect([editor.state.error, editor.state.isGone]).toEqual(["作品不存在或已删除。", true]);
 });
+
+test("an author whose save got no answer writes on in the same text, and saves it", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const editor = editorWith({ pre_text: "" });
+  let stored = editor.state.saved;
+  /** A save arrives before the connection breaks. */
+  let requests = 0;
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
+    const isBroken = ++requests < 5;
+    if (isBroken && requests > 1) throw new TypeError("Failed to fetch");
+    const { config, expected_version } = JSON.parse(body ?? "{}") as WorkChange;
+    if (body && expected_version !== stored.app.draft_version)
+      return Response.json({ code: 400, msg: "另一窗口已保存修改" });
+    if (body) {
+      const draft_version = (stored.app.draft_version ?? 1) + 1;
+      stored = { app: { ...stored.app, draft_version }, config: { ...stored.config, ...config } };
+    }
+    if (isBroken) throw new TypeError("Failed to fetch");
+    return Response.json({ code: 0, data: stored });
+  });
+  const saved = [];
+  for (const text of ["潮", "潮水", "潮水退去"]) {
+    setConfigField(editor, "pre_text", text);
+    saved.push(await saveWork(editor));
+  }
+  expect(saved).toEqual([false, false, true]);
+  expect(stored.config.pre_text).toBe("潮水退去");
+});

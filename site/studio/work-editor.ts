@@ -1,4 +1,5 @@
 import { isSameTree } from "../../contract/clone-tree";
+import type { Fields } from "../../contract/loose-values";
 import type { ApiConfiguration, SiteModel } from "../../contract/online";
 import type { ModelOffer } from "../../contract/play";
 import { type CgImage, type FormField, readSiteConfig } from "../../contract/site-config";
@@ -46,6 +47,8 @@ export interface WorkEditor extends Store<EditorState> {
   exchange: Promise<unknown>;
   /** The save that is under way. */
   saving?: Promise<boolean>;
+  /** What saves have sent since one succeeded. The service may have it though its answer was lost. */
+  unanswered: Words[];
   /** The author's own model, which then helps instead of the chosen one. */
   ownModel?: ApiConfiguration;
   /** How high the entries of the world book were drawn last, by their keys, so that their author finds the place again. */
@@ -196,6 +199,7 @@ export function createEditor(userId: string, { app, config }: DraftView): WorkEd
     userId,
     draftKey: newDraftKey(userId, app.id),
     exchange: Promise.resolve(),
+    unanswered: [],
     entryHeights: new Map(),
     tops: new Map(),
     listeners: new Set(),
@@ -537,7 +541,8 @@ async function takeOver(editor: WorkEditor): Promise<boolean> {
   // The creation page raises the version once for many letters.
   if (isSameTree(newest, state.saved)) return false;
   const [mine, theirs] = [wordsIn(state, state.saved), wordsIn(newest, state.saved)];
-  if (clash(mine.app, theirs.app) || clash(mine.config, theirs.config)) return false;
+  const own = [mine, ...editor.unanswered];
+  if (clash("app", mine, theirs, own) || clash("config", mine, theirs, own)) return false;
   // What was said of the last step no longer holds, such as that the work waits for its review.
   const isElsewhere = newest.app.status !== state.app.status;
   const news = { ...withWords(newest, mine), saved: newest, ...(isElsewhere && { notice: "" }) };
@@ -545,8 +550,13 @@ async function takeOver(editor: WorkEditor): Promise<boolean> {
   return true;
 }
 
-const clash = <Fields extends object>(mine: Fields, theirs: Fields): boolean =>
-  Object.entries(mine).some(([key, value]) => key in theirs && !isSameTree(value, theirs[key as keyof Fields]));
+const clash = (part: keyof Words, mine: Words, theirs: Words, own: Words[]): boolean =>
+  Object.keys(mine[part]).some(name => {
+    const textIn = (words: Words) => textOfField((words[part] as Fields)[name]);
+    return name in theirs[part] && !own.some(words => textIn(words) === textIn(theirs));
+  });
+
+const textOfField = (value: unknown): string => (Array.isArray(value) ? value.map(textOfRow).join() : textOfRow(value));
 
 // saving and publishing
 
@@ -589,15 +599,19 @@ const sendOverOthers = (editor: WorkEditor): Promise<Saved> =>
   });
 
 /** Only what was written here: the creation page may be writing in the rest. */
-async function sendWork({ id, state }: WorkEditor): Promise<Saved> {
-  const { app, config } = wordsIn(state, state.saved);
-  const { tags, ...fields } = app;
+async function sendWork(editor: WorkEditor): Promise<Saved> {
+  const { id, state } = editor;
+  const words = wordsIn(state, state.saved);
+  editor.unanswered.push(words);
+  const { config } = words;
+  const { tags, ...fields } = words.app;
   const saved = await siteApi.put<DraftView>(`/my/apps/${id}`, {
     ...fields,
     ...(tags && { tag_ids: tags.map(tag => tag.id) }),
     config: { ...config, ...(config.pre_chat_form && { pre_chat_form: formToSave(config) }) },
     expected_version: state.app.draft_version,
   } satisfies WorkChange);
+  editor.unanswered = [];
   return { sent: state, saved };
 }
 
