@@ -42,12 +42,12 @@ export function IpDialog({ title, onClose, children, wide = false, small = false
 function useStillPage(): void {
   useLayoutEffect(() => {
     const { documentElement: page, body } = document;
-    const before = body.style.overflow;
     const hadBar = innerWidth > page.clientWidth;
     body.style.overflow = "hidden";
     if (hadBar) page.style.scrollbarGutter = "stable";
     return () => {
-      body.style.overflow = before;
+      // What it was before may come from another dialog that goes, too.
+      body.style.overflow = "";
       page.style.scrollbarGutter = "";
     };
   }, []);
