@@ -584,8 +584,8 @@ export async function deleteConversation(play: Play, id: string): Promise<void> 
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
     // What this browser has noted of it: that its form is done, words, a correction.
     for (const mark of await allMarks()) if (mark.includes(`_${place.id}_${id}`)) dropMark(mark);
-    const conversations = await listConversations(play);
     if (play.visit !== visit) return;
+    const conversations = play.state.conversations.filter(one => one.id !== id);
     change(play, { conversations });
     if (play.state.openId !== id) return;
     change(play, { draft: "" });

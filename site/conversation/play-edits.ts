@@ -73,7 +73,7 @@ export async function saveEdit(play: Play): Promise<void> {
       void meetOthers(play);
     }
   } catch (error) {
-    await lookAnew(play, holds).catch(() => {});
+    await lookAnew(play, holds);
     if (!holds()) return;
     change(play, { alert: signal.aborted ? "" : describeRequestError(error) });
     // Another message may be in the editor by now.
@@ -82,7 +82,8 @@ export async function saveEdit(play: Play): Promise<void> {
 }
 
 /** An action whose reply is being written isn't stored yet, and would go from the page. */
-const lookAnew = (play: Play, holds: () => boolean) => reloadMessages(play, () => holds() && !play.task);
+const lookAnew = (play: Play, holds: () => boolean) =>
+  reloadMessages(play, () => holds() && !play.task).catch(() => {}); // what was done stays so
 
 /** Before a reply goes for a new one: no model writes the same words again. */
 export const askToReplace = (answer: string): Promise<boolean> =>
@@ -114,8 +115,9 @@ function showEdit(play: Play, { id, kind, text }: Editing, refreshed: string): v
 /** Opens a conversation that has just been made. Whoever has gone elsewhere meanwhile finds it in the list. */
 async function goOn(play: Play, id: string, holds: () => boolean, info = ""): Promise<boolean> {
   const { visit } = play;
-  const conversations = await listConversations(play);
-  if (play.visit === visit) change(play, { conversations });
+  // It has been made, and can be opened without the list.
+  const conversations = await listConversations(play).catch(() => null);
+  if (conversations && play.visit === visit) change(play, { conversations });
   if (!holds() || !(await openConversation(play, id))) return false;
   change(play, { info });
   return true;

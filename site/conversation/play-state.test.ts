@@ -571,7 +571,10 @@ test("a failed edit keeps its words, and one that branches opens the branch", as
   await turn;
   site.models.reply("灯停了。门开了。");
 
+  // What was made needs no list to be shown.
+  const end = site.order("GET /apps/conversations", { refuse: [503, "稍后再试。"] });
   await saveEdit(play);
+  end();
   expect(play.state).toMatchObject({ editing: null, info: "已进入改写分支，原时间线已保留" });
   expect(play.state.openId).not.toBe(openId);
   expect(shown(play)).toContain("烧掉信");
