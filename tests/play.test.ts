@@ -108,11 +108,16 @@ inEachHome({ books, saves }, home => {
 
   test("a stopped reply leaves the story as it was, and another takes its place", async () => {
     const before = await messages();
-    home.models.reply({ fault: "hang" });
+    home.models.reply(async function* () {
+      yield "塔上";
+      await new Promise(() => {});
+    });
     await say(page, "看灯塔");
+    await page.locator(".msg.arriving", { hasText: "塔上" }).waitFor();
     await page.getByRole("button", { name: "停止" }).click();
     await until(() => home.models.requests.at(-1)?.isDropped ?? false);
     await until(async () => (await messages()).length === before.length);
+    await page.getByText("猜你想问").waitFor();
     home.models.reply("她合上了簿子。");
     await tool("她翻开潮汐簿。", "↻ 刷新").click();
     await press("重新生成");

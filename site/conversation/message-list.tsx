@@ -126,7 +126,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
             <Presets play={play} config={config} />
           </section>
         )}
-        {messages.length > 0 && questions.length > 0 && !unfinished && work !== "turn" && (
+        {messages.length > 0 && questions.length > 0 && work !== "turn" && (
           <section className="l-next">
             <h3>💡 猜你想问</h3>
             <Suggestions play={play} texts={questions} />
