@@ -81,9 +81,10 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
       hasSeenPoints = true;
       return openFolder("recovery");
     },
-    async cache() {
+    async cache(_id, button) {
       await api.clearCache();
-      redraw("[data-act=cache]");
+      // Somebody may be writing on another tab by now.
+      if (button.isConnected) redraw("[data-act=cache]");
       toast("可重建缓存已清理");
     },
     async diagnostics() {
