@@ -350,6 +350,19 @@ test("a song of the story ends when its reader turns to another page", async () 
   await page.click("#page-worlds");
 });
 
+test("whoever comes back to a story that fills the screen reads on there by keyboard", async () => {
+  const rail = page.locator("#page-worlds");
+  await page.getByRole("button", { name: "纯净模式" }).click();
+  await rail.waitFor({ state: "hidden" });
+  await page.keyboard.press("Control+K");
+  await page.keyboard.type("vozi");
+  await page.keyboard.press("Enter");
+  await rail.press("Enter");
+  await expect.poll(() => page.locator(".wr-turn:focus").count()).toBe(1);
+  await page.getByRole("button", { name: "退出全屏" }).click();
+  await rail.waitFor();
+});
+
 test("quotes close up with the signs beside them, and are narrow in other languages", async () => {
   await read("引号");
   /** In ems. */

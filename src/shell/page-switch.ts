@@ -1,3 +1,4 @@
+import { focusPage } from "../../kit/dialogs";
 import { icon } from "../../kit/icons";
 import { element, html } from "../../kit/markup";
 import type { PageContext, PageKey } from "../../kit/page-context";
@@ -37,6 +38,8 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
       navigate(key);
       // The focus stays on the button, and a page of its own window names itself.
       if (link.ariaCurrent) speak(link.ariaLabel ?? "");
+      // Over a story that fills the screen the rail is hidden.
+      if (!link.checkVisibility({ visibilityProperty: true })) focusPage();
     });
     rail.append(link);
     const section = element(html`<section class="module" data-module="${key}" hidden></section>`);
