@@ -247,6 +247,10 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await expect.poll(tab).toBe("把灯塔写塌的十种办法");
   await page.getByRole("button", { name: "💬 聊天" }).click();
   await expect.poll(tab).toBe("社交");
+  await page.getByRole("link", { name: "签到" }).click();
+  await page.getByRole("heading", { name: "签到" }).first().waitFor();
+  await page.goBack();
+  await expect.poll(tab).toBe("社交");
   await web.visit("/forum");
   await expect.poll(tab).toBe("社区");
   await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).click();

@@ -1,7 +1,8 @@
-import { Activity, useState } from "react";
+import { Activity, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 import { MobileNavButton } from "../controls/page-title";
 import { Choices } from "../controls/pieces";
+import { useKept } from "../controls/reader";
 import { useLanguage } from "../languages/use-language";
 import { recall, remember } from "../requests/page-memory";
 import { usePageName } from "../requests/tab-title";
@@ -17,11 +18,13 @@ const tabs = [
 
 /** Rooms and forum under one roof, at "/social". What is written in one waits while the other is looked at. */
 export function SocialPage() {
-  const { search } = useLocation();
+  const { key, search } = useLocation();
+  const visits = useKept("social visits", () => new Map<string, boolean>());
   const [isChat, setChat] = useState(
-    // An address that names a post leads to it, whatever was looked at last.
-    () => !new URLSearchParams(search).has("post") && (recall(TAB) ?? "chat") === "chat",
+    // An address that names a post leads to it, whatever was looked at last, and the way back to what was looked at there.
+    () => visits.get(key) ?? (!new URLSearchParams(search).has("post") && (recall(TAB) ?? "chat") === "chat"),
   );
+  useEffect(() => void visits.set(key, isChat), [visits, key, isChat]);
   const { t } = useLanguage();
   usePageName(isChat ? t("chat") : "");
   return (
