@@ -30,7 +30,10 @@ test("a proposal goes over what another window has written since only when its a
   vi.mocked(talk).mockResolvedValue({ reply: "写好了。", update: { pre_text: "模型写的。" } });
   const { editor, screen } = await open({ pre_text: "旧。" });
   await screen.write("短一点");
+  document.querySelector<HTMLElement>("footer button")?.focus();
   await screen.press("发送");
+  // They can go on at once. With the button at rest, a blank would press another one, such as what closes the talk.
+  expect(document.activeElement?.tagName).toBe("TEXTAREA");
   await screen.after(() => setConfigField(editor, "pre_text", "别的窗口写的。"));
   await screen.press("🪄 填入该字段");
   expect([editor.state.config.pre_text, vi.mocked(ask).mock.calls.length]).toEqual(["别的窗口写的。", 1]);
@@ -38,7 +41,6 @@ test("a proposal goes over what another window has written since only when its a
   document.querySelector<HTMLElement>(".st-offer button")?.focus();
   await screen.press("🪄 填入该字段");
   expect(editor.state.config.pre_text).toBe("模型写的。");
-  // They can go on at once. The button has gone, and a blank would press the next one, which closes the talk.
   expect(document.activeElement?.tagName).toBe("TEXTAREA");
 });
 

@@ -27,6 +27,11 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
     field.current?.focus();
     field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
   }, [steps]);
+  const send = () => {
+    // The button rests until they have written something else.
+    field.current?.focus();
+    onSend();
+  };
   return (
     <div className="st-say">
       <textarea
@@ -39,7 +44,7 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
         onKeyDown={event => {
           if (event.key !== "Enter" || event.shiftKey) return;
           event.preventDefault();
-          if (canSend) onSend();
+          if (canSend) send();
         }}
       />
       <footer>
@@ -48,7 +53,7 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
             一次最多 {MOST_LETTERS} 字，请删减后发送。
           </span>
         )}
-        <Button className="small" disabled={!canSend} onClick={onSend}>
+        <Button className="small" disabled={!canSend} onClick={send}>
           {children}
         </Button>
       </footer>
