@@ -23,7 +23,7 @@ import { PENDING } from "./play-turns";
 export type MessageDialog =
   | { kind: "widget"; text: string; message: string }
   | { kind: "cost"; message: string }
-  | { kind: ReplyMedia["kind"]; message: string };
+  | { kind: ReplyMedia["kind"]; row: MessageRow };
 
 export interface MessageParts {
   play: Play;

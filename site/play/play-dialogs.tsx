@@ -1,11 +1,12 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
+import type { MessageRow } from "../../contract/play";
 import type { WidgetState } from "../../kit/site-widget";
 import { ActionButton } from "../controls/action-button";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
-import { change, usePart } from "../controls/store";
+import { change } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { placeMedia, refreshWorld } from "../conversation/conversations";
@@ -56,25 +57,20 @@ export function RatingDialog({ play, onClose }: DialogParts) {
 
 interface MediaParts extends DialogParts {
   kind: ReplyMedia["kind"];
-  message: string;
+  row: MessageRow;
 }
 
 /** The pictures or sounds of a reply. */
-export function MediaDialog({ play, kind, message, onClose }: MediaParts) {
-  const rows = usePart(play, state => state.messages);
-  const row = rows.find(({ id }) => id === message);
-  if (!row) return null;
-  return (
-    <MessageMedia
-      kind={kind}
-      row={row}
-      scope={{ conversation_id: row.conversation_id, ...placeFields(play.place) }}
-      sourceImages={rows.find(({ id }) => id === row.parent_id)?.images ?? []}
-      onPlacement={(items, newBackdrop) => placeMedia(play, message, items, newBackdrop)}
-      onClose={onClose}
-    />
-  );
-}
+export const MediaDialog = ({ play, kind, row, onClose }: MediaParts) => (
+  <MessageMedia
+    kind={kind}
+    row={row}
+    scope={{ conversation_id: row.conversation_id, ...placeFields(play.place) }}
+    sourceImages={play.state.messages.find(one => one.id === row.parent_id)?.images ?? []}
+    onPlacement={(items, newBackdrop) => placeMedia(play, row.id, items, newBackdrop)}
+    onClose={onClose}
+  />
+);
 
 interface WidgetParts extends DialogParts {
   text: string;

@@ -58,7 +58,7 @@ export const storyTools: MessageTools = {
           ✏ 编辑
         </Tool>
         <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>删除</Tool>
-        <Controls onOpen={kind => onOpen({ kind, message: id })} />
+        <Controls onOpen={kind => onOpen({ kind, row })} />
         {!play.place.isPreview && (
           <Tool title="从这条消息创建分支" onClick={() => branchFrom(play, id)}>
             ⑂ 分支
