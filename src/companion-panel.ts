@@ -135,13 +135,14 @@ function display(next: Profile): void {
   }
   const taskBefore = localStorage.getItem(taskKey(next));
   const wasTask = !profile && taskBefore;
-  const sent = lastSent(next);
-  const isNew = sent?.id !== lastSent(profile)?.id;
+  const written = input.value.trim();
+  const known = profile?.history?.map(({ id }) => id) ?? [];
+  const isWritten = ({ id, role, text }: Letter) =>
+    role === "user" && !known.includes(id) && `\n${written}`.endsWith(`\n${text}`);
+  const sent = next.history?.find(isWritten);
   profile = next;
   // It was being answered when the panel closed. What was said stands behind the draft.
-  const written = input.value.trim();
-  if (isNew && sent && `\n${written}`.endsWith(`\n${sent.text}`))
-    setDraft(written.slice(0, -sent.text.length).trimEnd());
+  if (sent) setDraft(written.slice(0, -sent.text.length).trimEnd());
   applyAppearance(next);
   const { name, world, saveName, history = [], appointments = [], lastTask, hasOffice, startVoice } = next;
   redraw(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
@@ -163,8 +164,6 @@ function display(next: Profile): void {
   showControls();
   if (startVoice) void startCall(converse);
 }
-
-const lastSent = (of?: Profile): Letter | undefined => of?.history?.findLast(({ role }) => role === "user");
 
 /** A moving picture would distract, so it gives way to the name. */
 const sealPicture = (address = ""): string =>

@@ -363,6 +363,11 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.close({ runBeforeUnload: true });
   await until(() => panel.isClosed());
   arrive();
+  await until(async () => (await stored()).messages.at(-1)?.text === "走吧。");
+  await press("聊天记录");
+  await page.getByRole("textbox", { name: "聊天消息" }).fill("到了吗？");
+  await press("发送");
+  await until(async () => (await stored()).messages.at(-2)?.text === "到了吗？");
   await press("澜庭助手");
   panel = await driven.otherPage("陪伴聊天");
   await panel.getByText("走吧。").waitFor();
