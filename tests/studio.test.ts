@@ -443,7 +443,8 @@ inEachHome({ books: [book] }, home => {
   test("a trial is told with the numbers as they are typed", async () => {
     await page.locator(".st-params summary").click();
     await page.getByLabel("存在惩罚").first().fill("");
-    await page.keyboard.type("-0.5");
+    // The last sign is a slip, after which it is no number any more.
+    await page.keyboard.type("-0.5-");
     await page.getByLabel("测试消息").fill("数一数窗户");
     const asked = home.models.requests.length;
     await page.keyboard.press("Enter");

@@ -96,7 +96,8 @@ export function NumberInput({ value, onChange, ...attributes }: NumberParts) {
       value={isTyped ? typed.text : (value ?? "")}
       onChange={({ target }) => {
         setTyped({ text: target.value });
-        onChange(target.value ? Number(target.value) : undefined);
+        // A sign too many doesn't empty it.
+        if (!target.validity.badInput) onChange(target.value ? Number(target.value) : undefined);
       }}
       onBlur={event => setTyped(typed && (hasLeft(event) ? null : { ...typed, left: value }))}
     />
