@@ -8,6 +8,7 @@ import {
   offerLeft,
   rememberDraft,
   restoreLocalDraft,
+  saveWork,
   setAppField,
   setConfigField,
   takeBack,
@@ -92,6 +93,21 @@ test("what gives way to the same draft in two windows is kept for each", async (
     await restoreLocalDraft(editor, editor.state.offer as KeptDraft);
   }
   expect(keptTexts()).toEqual(["先写的", "先写的", "后写的 0", "后写的 1"]);
+});
+
+test("a saved text that gives way to a draft is on offer once that is saved, whatever another window saves meanwhile", async () => {
+  leave([[{ pre_text: "先写的" }, { pre_text: "" }]]);
+  let stored = editorWith({ pre_text: "存下的", post_text: "" }).state.saved;
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
+    stored = { ...stored, config: { ...stored.config, ...(body && JSON.parse(body).config) } };
+    return Response.json({ code: 0, data: stored });
+  });
+  const [here, there] = [editorWith(stored.config), editorWith(stored.config)];
+  await restoreLocalDraft(here, await offered(here));
+  setConfigField(there, "post_text", "潮");
+  for (const editor of [there, here]) expect(await saveWork(editor)).toBe(true);
+  expect(stored.config).toMatchObject({ pre_text: "先写的", post_text: "潮" });
+  expect((await offered(editorWith(stored.config))).words.config).toEqual({ pre_text: "存下的" });
 });
 
 test("an older draft that was overlooked is on offer once a newer one has come back", async () => {

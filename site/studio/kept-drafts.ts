@@ -22,6 +22,8 @@ export interface KeptDraft {
   key: string;
   /** Milliseconds. */
   keptAt: number;
+  /** Key of the draft to which these words gave way. As long as that is neither saved nor declined, they wait. */
+  behind?: string;
 }
 
 const request = browserStore("ltxy-studio", "drafts");
@@ -38,11 +40,15 @@ function keysOf(userId: string, workId: string): IDBKeyRange {
   return IDBKeyRange.bound(key, `${key}\uffff`);
 }
 
+export const readDrafts = async (userId: string, workId: string): Promise<KeptDraft[]> =>
+  (await request<KeptDraft[]>("readonly", store => store.getAll(keysOf(userId, workId)))) ?? [];
+
 /** All of a work whose pages are gone, the newest first. What is still being written is in no danger. */
 export async function readLeftDrafts(userId: string, workId: string): Promise<KeptDraft[]> {
   const open = await heldNames();
-  const drafts = await request<KeptDraft[]>("readonly", store => store.getAll(keysOf(userId, workId)));
-  return (drafts ?? []).filter(({ key }) => !open.includes(key)).sort((a, b) => b.keptAt - a.keptAt);
+  const drafts = await readDrafts(userId, workId);
+  const isLeft = ({ key, behind }: KeptDraft) => !open.includes(key) && !drafts.some(one => one.key === behind);
+  return drafts.filter(isLeft).sort((a, b) => b.keptAt - a.keptAt);
 }
 
 /** Keeps all of these or, when the storage is full, leaves everything as it was. One without words is dropped. */

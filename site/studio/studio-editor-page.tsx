@@ -6,7 +6,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { onceOthersLeave } from "./kept-drafts";
-import { createEditor, keepRemembering, offerLeft, reopen, type WorkEditor } from "./work-editor";
+import { createEditor, keepRemembering, meetOthers, offerLeft, reopen, type WorkEditor } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
 /** The editor of one work, at "/studio/" and the work's id. */
@@ -24,7 +24,7 @@ function Editor({ id }: { id: string }) {
       const before = editors.get(id);
       const editor = before ? await reopen(before) : await openEditor(userId, id);
       editors.set(id, editor).set(editor.id, editor);
-      void onceOthersLeave(userId, editor.id, () => offerLeft(editor));
+      void onceOthersLeave(userId, editor.id, () => meetOthers(editor));
       await offerLeft(editor);
       return editor;
     },

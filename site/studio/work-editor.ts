@@ -26,6 +26,7 @@ import {
   type KeptDraft,
   keepDrafts,
   newDraftKey,
+  readDrafts,
   readLeftDrafts,
   type Words,
 } from "./kept-drafts";
@@ -101,8 +102,8 @@ interface Replaced {
   put: Words;
   /** What has been done, in a sentence. */
   deed: string;
-  /** The unsaved draft that has brought them back, and what gave way to it. Each is kept while the other one stands in the work. */
-  drafts?: [back: KeptDraft, displaced: KeptDraft];
+  /** What gave way to an unsaved draft that came back, then that draft, and what had given way to it before. */
+  drafts?: [displaced: KeptDraft, ...back: KeptDraft[]];
 }
 
 /** How a service makes a voice for a card. It does so also while its author is at another tab. */
@@ -326,8 +327,8 @@ export async function takeBack(editor: WorkEditor): Promise<void> {
   };
   changeWork(editor, { ...withWords(state, before), replaced: state.replaced.slice(0, -1), ...said });
   if (!last.drafts) return;
-  const [back, displaced] = last.drafts;
-  await keepDrafts(draftOf(editor), back, withoutWords(displaced));
+  const [displaced, ...back] = last.drafts;
+  await keepDrafts(draftOf(editor), withoutWords(displaced), ...back);
   await offerLeft(editor);
 }
 
@@ -417,20 +418,14 @@ function draftOf({ draftKey: key, state }: WorkEditor): KeptDraft {
 
 // what was written last time
 
-/**
- * Offers the newest of what was written here and never saved, until it is in the work or the author has declined it. What has
- * just given way to another draft waits until that is saved: until then it can be had with a step back.
- */
+/** Offers the newest of what was written here and never saved, until it is in the work or the author has declined it. */
 export async function offerLeft(editor: WorkEditor): Promise<void> {
   const drafts = await readLeftDrafts(editor.userId, editor.id);
   const { state, draftKey } = editor;
-  const isNews = (draft: KeptDraft, work: DraftView) =>
-    !isNothing(wordsIn(withWords(work, broughtBack(draft, work)), work));
-  const isBehind = ({ key }: KeptDraft) =>
-    isDirty(state) && state.replaced.some(({ drafts }) => key === drafts?.[1].key);
   const others = drafts.filter(({ key }) => key !== draftKey);
-  change(editor, { offer: others.find(one => isNews(one, state) && !isBehind(one)) ?? null });
-  for (const one of others) if (!isNews(one, state) && !isNews(one, state.saved)) await dropDraft(one.key);
+  const news = others.filter(one => !isNothing(wordsIn(withWords(state, broughtBack(one, state)), state)));
+  change(editor, { offer: news[0] ?? null });
+  if (!isDirty(state)) for (const one of others) if (!news.includes(one)) await dropDraft(one.key);
 }
 
 /** `offer` is the one that the author was asked about: by their answer, another window may have left a newer one. */
@@ -441,14 +436,15 @@ export async function declineDraft(editor: WorkEditor, offer: KeptDraft): Promis
 
 /** Puts back what was written then. */
 export async function restoreLocalDraft(editor: WorkEditor, offer: KeptDraft): Promise<void> {
+  const { userId, id, draftKey: behind } = editor;
+  const waiting = (await readDrafts(userId, id)).filter(one => one.behind === offer.key);
   const { state } = editor;
   // What has been written in the same fields since is on offer in its turn, of an older draft at least what isn't saved.
   const words = wordsIn(state, withWords(state, offer.base ?? sameFields(state.saved, offer.words)));
-  const key = newDraftKey(editor.userId, editor.id);
-  const displaced = { words, base: words, key, keptAt: Date.now() };
-  replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", [offer, displaced]);
+  const displaced = { words, base: words, key: newDraftKey(userId, id), keptAt: Date.now(), behind };
+  replaceWords(editor, broughtBack(offer, state), "本机草稿已恢复。", [displaced, offer, ...waiting]);
   change(editor, { offer: null, notice: "本机草稿已恢复，请检查后保存。" });
-  await keepDrafts(draftOf(editor), displaced, withoutWords(offer));
+  await keepDrafts(draftOf(editor), displaced, withoutWords(offer), ...waiting.map(one => ({ ...one, behind })));
   await offerLeft(editor);
 }
 
@@ -518,7 +514,7 @@ function inTurn<Answer>(editor: WorkEditor, ask: () => Promise<Answer>): Promise
   return answer;
 }
 
-/** Takes over what others have saved since, under the words that were written here. It is no longer on offer, either. */
+/** Takes over what others have saved since, under the words that were written here, and offers what they have left. */
 export async function meetOthers(editor: WorkEditor): Promise<void> {
   try {
     await inTurn(editor, () => takeOver(editor));
@@ -528,7 +524,7 @@ export async function meetOthers(editor: WorkEditor): Promise<void> {
     tellFailure(editor, error);
     change(editor, { isGone: error.code === 404 });
   }
-  if (editor.state.offer) await offerLeft(editor);
+  await offerLeft(editor);
 }
 
 /**
@@ -576,13 +572,13 @@ async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
     const since = wordsIn(editor.state, sent);
     isWhole = isNothing(since);
     changeWork(editor, { ...withWords(saved, since), saved });
+    await rememberDraft(editor);
     if (isWhole) await offerLeft(editor);
     if (!isSilent) change(editor, { notice: isWhole ? SAVED : "已保存本次版本；保存期间的新修改仍待保存。" });
   } catch (error) {
     tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
   }
   change(editor, { isSaving: false });
-  void rememberDraft(editor);
   return isWhole;
 }
 
