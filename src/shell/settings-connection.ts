@@ -161,11 +161,13 @@ async function saveConnection(
   const isMoved = !!old && normaliseBaseUrl(old.baseUrl) !== normaliseBaseUrl(baseUrl);
   if (isMoved && old.hasKey && !key) throw new Error("地址已更换，请输入新服务的密钥，或另建本机连接。");
   if (key) await ctx.api.modelKey({ id, baseUrl, key });
-  const { connections } = ctx.db.settings;
-  const isListed = connections.some(one => one.id === id);
-  const changed = isListed ? connections.map(one => (one.id === id ? connection : one)) : [...connections, connection];
   try {
-    await ctx.writes.setSetting("connections", changed);
+    await ctx.writes.turn(writes => {
+      const { connections } = ctx.db.settings;
+      const place = connections.findIndex(one => one.id === id);
+      const changed = place < 0 ? [...connections, connection] : connections.with(place, connection);
+      return writes.setSetting("connections", changed);
+    });
   } catch (error) {
     // No key stays behind without its connection; what the user must read is why the save failed.
     if (key && (isMoved || !old?.hasKey)) await ctx.api.modelKey({ id, baseUrl, key: "" }).catch(() => {});

@@ -1,8 +1,9 @@
 import type { BackupPreview, BackupScope, DataSpace, ReleaseOffer } from "../../contract/bridge";
 import { keptBeside } from "../../contract/kept-beside";
 import { tick } from "../../kit/form-fields";
-import { type Acts, element, fill, html } from "../../kit/markup";
+import { type Acts, element, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { redraw } from "../../kit/world-redraw";
 import type { SettingsFrame } from "./settings-frame";
 
 const scopes: [key: keyof BackupScope, label: string][] = [
@@ -12,12 +13,12 @@ const scopes: [key: keyof BackupScope, label: string][] = [
 ];
 
 /** What is ticked holds as long as the dialog is open, also while another tab is in front. */
-const scopeIn = keptBeside((_page: Element): BackupScope => ({ bonds: true, drafts: true, office: true }));
+const scopeIn = keptBeside((_dialog: Element): BackupScope => ({ bonds: true, drafts: true, office: true }));
 
 export function showData(page: HTMLElement, ctx: PageContext): void {
   const { path, version } = ctx.info;
-  const scope = scopeIn(page);
-  fill(
+  const scope = scopeIn(page.closest("dialog") as Element);
+  redraw(
     page,
     html`
       <div class="ui-line">
@@ -49,10 +50,10 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
         </div>
       </section>`,
   );
-  for (const [key] of scopes)
-    page.querySelector(`[data-scope=${key}]`)?.addEventListener("change", ({ target }) => {
-      scope[key] = (target as HTMLInputElement).checked;
-    });
+  page.onchange = ({ target }) => {
+    const { checked, dataset } = target as HTMLInputElement;
+    if (dataset.scope) scope[dataset.scope as keyof BackupScope] = checked;
+  };
   const space = page.querySelector(".s-space") as HTMLElement;
   ctx.api.dataSpace().then(
     ({ library, recovery, cache }) => {
@@ -65,7 +66,8 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
 
 const mebibytes = (bytes: number): string => `${(bytes / 1_048_576).toFixed(1)} MiB`;
 
-export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
+export function dataActs(frame: SettingsFrame): Acts {
+  const { ctx } = frame;
   const { api, toast, modal } = ctx;
   /** Whoever has looked at the restore points may want one of them back. */
   let hasSeenPoints = false;
@@ -81,10 +83,9 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
       hasSeenPoints = true;
       return openFolder("recovery");
     },
-    async cache(_id, button) {
+    async cache() {
       await api.clearCache();
-      // Somebody may be writing on another tab by now.
-      if (button.isConnected) redraw("[data-act=cache]");
+      frame.redraw();
       toast("可重建缓存已清理");
     },
     async diagnostics() {
@@ -103,7 +104,7 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
       }),
     backup: (_id, button) =>
       whileBusy(button, async () => {
-        const scope = { ...scopeIn(button.closest(".s-page") as Element) };
+        const scope = { ...scopeIn(button.closest("dialog") as Element) };
         await ctx.save();
         if (await api.exportBackup(scope)) toast("个人备份已保存");
       }),

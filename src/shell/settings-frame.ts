@@ -3,7 +3,7 @@ import type { PageContext } from "../../kit/page-context";
 /** What the tabs know of the dialog that they stand in. */
 export interface SettingsFrame {
   ctx: PageContext;
-  /** Draws the tab anew from the settings; the focus goes to the control that the selector names. */
-  redraw(focus?: string): void;
+  /** Brings the tab in front up to date with the settings. Whoever writes there goes on. */
+  redraw(): void;
   focus(selector: string): void;
 }

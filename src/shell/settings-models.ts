@@ -5,7 +5,7 @@ import { asDanger, holdFocus } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { choices, type Option, selectField } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
-import { type Acts, fill, html } from "../../kit/markup";
+import { type Acts, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { redraw } from "../../kit/world-redraw";
 import { editConnection } from "./settings-connection";
@@ -36,11 +36,11 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
   const first: Option = ["", "使用第一个连接"];
   const none: Option = ["", "请选择连接"];
   const spoken: Option[] = [["", "遵循作品或任务要求"], ...languages.map((name): Option => [name, name, true])];
-  fill(
+  redraw(
     page,
     html`
       <p class="s-note">连接自己的云端 API 或本机模型服务。文本连接支持 Chat Completions、Claude Messages 和 Gemini。</p>
-      ${connections.map(({ id }) => html`<div class="ui-line" data-connection="${id}"></div>`)}
+      ${connections.map(({ id }) => html`<div class="ui-line" data-key="${id}"></div>`)}
       <div class="ui-actions">
         <button type="button" class="wr-btn ${!connections.length && "primary"}" data-act="add">
           ${icon("plus", 16)}<span>添加模型连接</span>
@@ -48,14 +48,14 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
       </div>
       ${
         connections.length > 0 &&
-        html`<section>
+        html`<section data-key="routes">
           <h3>模块默认模型</h3>
           <div class="s-rows">
             ${[...groups].map(([group, label]) => selectField({ "data-route": group }, label, choices([first, ...names], chosen(routes[group]))))}
           </div>
         </section>`
       }
-      <section>
+      <section data-key="media">
         <h3>游玩图片与配音</h3>
         <p class="s-note">为剧情插图和配音分别指定模型。点击生成时使用所选服务的额度。</p>
         <div class="s-grid">
@@ -69,6 +69,8 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
       </section>
       <section class="s-rows">${selectField({ "data-setting": "generationLanguage" }, "生成语言", choices(spoken, generationLanguage))}</section>`,
   );
+  // Where a connection has gone, another one has come in its place.
+  for (const option of page.querySelectorAll("option")) option.selected = option.defaultSelected;
   connections.forEach(drawConnection);
 }
 
@@ -83,7 +85,7 @@ interface Trial {
 function drawConnection(connection: ModelConnection): void {
   const { id, name, model, baseUrl } = connection;
   const { isRunning, label = "测试", failure } = trials.get(connection) ?? {};
-  const row = document.querySelector(`[data-connection="${CSS.escape(id)}"]`);
+  const row = document.querySelector(`.s-page > [data-key="${CSS.escape(id)}"]`);
   if (!row) return;
   redraw(
     row,
@@ -101,16 +103,11 @@ export function modelActs(frame: SettingsFrame): Acts {
   const { ctx } = frame;
   const find = (id: string) => ctx.db.settings.connections.find(one => one.id === id);
 
-  const edit = (connection?: ModelConnection) => {
-    const editor = editConnection(ctx, connection, () => {
+  const edit = (connection?: ModelConnection) =>
+    editConnection(ctx, connection, () => {
       frame.redraw();
       ctx.toast("模型连接已保存");
     });
-    // The button that opened the editor may have been drawn anew.
-    editor.addEventListener("close", () =>
-      frame.focus(connection ? `[data-act=edit][data-id="${connection.id}"]` : "[data-act=add]"),
-    );
-  };
 
   return {
     add: () => edit(),
@@ -165,9 +162,11 @@ async function test({ api, db, toast }: PageContext, connection: ModelConnection
 }
 
 async function remove(ctx: PageContext, { id, baseUrl }: ModelConnection): Promise<void> {
-  const { connections, routes } = ctx.db.settings;
-  const kept = connections.filter(one => one.id !== id);
-  const others = Object.fromEntries(Object.entries(routes).map(([group, to]) => [group, to === id ? "" : to]));
-  await ctx.writes.change(ctx.db.settings, { connections: kept, routes: others });
+  await ctx.writes.turn(writes => {
+    const { connections, routes } = ctx.db.settings;
+    const kept = connections.filter(one => one.id !== id);
+    const others = Object.fromEntries(Object.entries(routes).map(([group, to]) => [group, to === id ? "" : to]));
+    return writes.change(ctx.db.settings, { connections: kept, routes: others });
+  });
   await ctx.api.modelKey({ id, baseUrl, key: "" });
 }

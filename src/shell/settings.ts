@@ -49,25 +49,25 @@ export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTM
   });
   dialog.classList.add("l-settings");
   const list = dialog.querySelector(".s-tabs") as HTMLElement;
-  const page = dialog.querySelector(".s-page") as HTMLElement;
+  let page = dialog.querySelector(".s-page") as HTMLElement;
 
   const frame: SettingsFrame = {
     ctx,
-    redraw(focus) {
-      fill(list, html`${tabs.map((tab, at) => tabButton(tab, at === selected))}`);
-      const tab = tabs[selected] as Tab;
-      page.setAttribute("aria-labelledby", tabId(tab));
-      tab.show(page, ctx);
-      if (focus) frame.focus(focus);
-    },
+    redraw: () => tabs[selected]?.show(page, ctx),
     focus: selector => dialog.querySelector<HTMLElement>(selector)?.focus(),
   };
   const select = (at: number) => {
     selected = (at + tabs.length) % tabs.length;
-    page.scrollTop = 0;
-    frame.redraw(SELECTED);
+    fill(list, html`${tabs.map((tab, at) => tabButton(tab, at === selected))}`);
+    // A field that was used on one tab has no place on another.
+    const next = page.cloneNode() as HTMLElement;
+    page.replaceWith(next);
+    page = next;
+    page.setAttribute("aria-labelledby", tabId(tabs[selected] as Tab));
+    frame.redraw();
+    frame.focus(SELECTED);
   };
-  frame.redraw(SELECTED);
+  select(selected);
 
   runActs(ctx, dialog, {
     tab: key => select(tabs.findIndex(tab => tab.key === key)),
