@@ -53,3 +53,9 @@ test("connections that are saved slowly are all there, and whoever writes meanwh
   expect(db.settings.connections.map(({ name }) => name)).toEqual(["甲", "乙", "丙"]);
   expect([find("[data-media=audio][data-part=model]"), field.value]).toEqual([field, "voi"]);
 });
+
+test("what was chosen holds also when it can't be stored yet", async () => {
+  const { ctx, find } = open("appearance", { save: () => Promise.reject(new Error("磁盘已满。")) });
+  find("[data-setting=muted]").click();
+  await expect.poll(() => vi.mocked(ctx.prefs).mock.calls.length).toBe(1);
+});

@@ -84,8 +84,8 @@ export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTM
     const field = event.target as HTMLInputElement;
     keep(ctx.db.settings, field);
     if (field.dataset.route === "office") leaveLeadToSettings(ctx);
-    // The save queue tells the user of a failure.
-    ctx.save(ctx.db.settings).then(ctx.prefs, () => {});
+    // The save queue tells the user of a failure, and what was chosen holds all the same.
+    ctx.save(ctx.db.settings).then(ctx.prefs, ctx.prefs);
   });
   return dialog;
 }
