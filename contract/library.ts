@@ -397,7 +397,7 @@ export interface Bond {
   nickname?: string;
   /** A data address; without one the character's own is shown. */
   avatar?: string;
-  /** What the portrait was drawn from. */
+  /** Their looks, in the words that the portrait was taken with. */
   appearance?: string;
   /** How replies are heard in a voice call. */
   speechMode?: "auto" | "system" | "text";

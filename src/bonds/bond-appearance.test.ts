@@ -60,6 +60,34 @@ test("whoever closes the dialog during a painting is told that it has ended with
   expect(paint.mock.lastCall?.[0].signal.aborted).toBe(true);
 });
 
+test("what is written about a look once its portrait is painted is taken with that", async () => {
+  const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
+  const db = { bonds: [bond], settings: { mediaModels: { image: { model: "painter" } } } };
+  const api = { generateMessageMedia: async () => ({ dataUrl: "data:image/png;base64,AA==" }) };
+  const writes = { change: async (target: Bond, patch: Partial<Bond>) => void Object.assign(target, patch) };
+  portraitDialog({ db, api, writes, save: async () => {} } as unknown as PageContext, bond, () => {});
+  const find = <Kind extends HTMLElement>(selector: string) => document.querySelector<Kind>(selector) as Kind;
+  find("[data-draw]").click();
+  await vi.waitFor(() => expect(find<HTMLButtonElement>("[type=submit]").disabled).toBe(false));
+  find<HTMLTextAreaElement>("[name=look]").value += "，戴铜戒指";
+  find("[type=submit]").click();
+  await vi.waitFor(() => expect(bond.appearance).toBe("闻舟，戴铜戒指"));
+});
+
+test("a figure that was ordered stays when the state of the one before comes late", async () => {
+  const done = { task: "1", status: "SUCCEEDED", progress: 100 };
+  const bond = { id: "b", character: { id: "wen", name: "闻舟" }, meshTask: done } as unknown as Bond;
+  let answer = (_state: object) => {};
+  const api = { bondMesh: () => new Promise<object>(told => (answer = told)) };
+  const change = vi.fn();
+  meshDialog({ db: { bonds: [bond], settings: {} }, api, writes: { change } } as unknown as PageContext, bond);
+  document.querySelector<HTMLElement>("[data-step=status]")?.click();
+  bond.meshTask = { task: "2", status: "PENDING", progress: 0 };
+  answer(done);
+  await vi.waitFor(() => expect(document.querySelector("dialog [role=status]")?.textContent).toBe("正在排队 · 0%"));
+  expect(change).not.toHaveBeenCalled();
+});
+
 test("whoever orders a portrait by keyboard goes on at its button", async () => {
   const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
   const settings = { mediaModels: { image: { model: "painter" } } };

@@ -32,7 +32,8 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
       const { portrait } = work;
       if (!portrait) throw new Error("请先生成并预览画像。");
       if (!ctx.db.bonds.includes(bond)) throw new Error("这个联系人已经移除。");
-      await ctx.writes.change(bond, { avatar: portrait.url, appearance: portrait.look });
+      // With what was written since, from which the next one is painted.
+      await ctx.writes.change(bond, { avatar: portrait, appearance: look.value.trim() });
       work.portrait = undefined;
       redraw();
     },
@@ -52,7 +53,7 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
     const { portrait } = work;
     confirm.disabled = !portrait;
     if (!portrait) return;
-    picture.src = portrait.url;
+    picture.src = portrait;
     picture.hidden = false;
     showStatus(status, "可设为头像，或修改描述后再生成。");
   }
@@ -70,7 +71,7 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
       const prompt = `为${bond.character.name}绘制适合作为头像的单人半身肖像。\n${text}`;
       const { dataUrl } = await ctx.api.generateMessageMedia({ kind: "image", prompt, signal });
       if (signal.aborted) return;
-      work.portrait = { url: dataUrl, look: text };
+      work.portrait = dataUrl;
       showPortrait();
     } catch (error) {
       if (!signal.aborted) showStatus(status, failureText(error), true);
@@ -164,6 +165,8 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     if ("canceled" in answer) return "已取消导出，模型仍可下载。";
     if (!ctx.db.bonds.includes(bond)) throw new Error("联系人已移除。");
     const { task, status, progress } = answer;
+    // Another one was ordered while this was asked.
+    if (step === "status" && bond.meshTask?.task !== task) return "";
     await ctx.writes.change(bond, { meshTask: { task, status, progress } });
     return "";
   }

@@ -59,7 +59,7 @@ export interface BondWork {
   /** Their figure is being ordered, by whichever dialog. */
   order?: Promise<string>;
   /** The last portrait that was painted and not taken yet. */
-  portrait?: { url: string; look: string };
+  portrait?: string;
 }
 
 /** A reply that is being written. */
