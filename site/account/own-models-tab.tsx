@@ -24,7 +24,7 @@ export function OwnModelsTab({ user }: TabParts) {
   const saving = useAction(async () => {
     const { fields } = written;
     await siteApi.post("/user/byok", { ...fields, api_key: key });
-    written.drop(fields);
+    written.drop(fields, empty);
     setKey(now => (now === key ? "" : now));
     setByokEnabled(true);
     await configurations.reload();

@@ -11,7 +11,7 @@ export function Announcements() {
   async function publishAnnouncement(): Promise<string> {
     if (!fields.title.trim()) throw new Error("请填写公告标题。");
     await siteApi.post("/admin/announcements", { ...fields, is_important: true });
-    drop(fields);
+    drop(fields, empty);
     return "公告已发布";
   }
 

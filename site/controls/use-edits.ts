@@ -10,8 +10,11 @@ export interface Edits<Fields> {
   /** The record on which the changes rest: as it was before the first of them, or what has been saved since. */
   before: Fields;
   edit(fields: Partial<Fields>): void;
-  /** These have been saved. What has been written since stays, and rests on them. */
-  drop(saved: Partial<Fields>): void;
+  /**
+   * These have been saved. What has been written since stays, and rests on them, since the record will say the same. In a form
+   * for something new the record stays as it is, and is named.
+   */
+  drop(saved: Partial<Fields>, record?: Partial<Fields>): void;
 }
 
 /**
@@ -37,10 +40,10 @@ export function useEdits<Fields extends object>(record: Fields, keptAs?: string)
         before: { ...record, ...before, ...Object.fromEntries(touched) },
       });
     },
-    drop(saved) {
+    drop(saved, record = saved) {
       // What was typed back to how it was goes too: others may have saved something else since.
       const typedBack = differing(state.written, changed);
-      change(store, { written: differing(differing(store.state.written, typedBack), saved), before: saved });
+      change(store, { written: differing(differing(store.state.written, typedBack), saved), before: record });
     },
   };
 }
