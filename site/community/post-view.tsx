@@ -60,8 +60,8 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
   const told = useTold();
   const remove = useAction(async () => {
     if (!(await ask("确认删除该帖子？", "删除"))) return;
-    await siteApi.post(`${path}/delete`, {});
-    await onChanged();
+    // Also when it was deleted elsewhere before.
+    await siteApi.post(`${path}/delete`, {}).finally(onChanged);
     // Whoever is elsewhere by now stays there.
     if (title.current) onBack();
   }, told);
