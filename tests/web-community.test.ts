@@ -299,6 +299,16 @@ test("an answer that comes late calls nobody away from the post that they read, 
   await own.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "最新" }).click();
   await page.getByRole("button", { name: "最新", pressed: true }).waitFor();
+
+  // A post that somebody else has deleted first is in the list no more either.
+  const gone = page.getByRole("button", { name: "把灯塔写塌的十种办法" });
+  await gone.click();
+  await page.getByRole("button", { name: "删除帖子" }).click();
+  await (await site.signIn("admin@example.com")).post("/forum/posts/post-2/delete");
+  await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+  await page.getByRole("alert").filter({ hasText: "它可能已被删除" }).waitFor();
+  await page.getByRole("button", { name: "返回论坛" }).click();
+  await gone.waitFor({ state: "detached" });
 });
 
 test("a profile stays when one of its lists fails, and shows at once who follows", async () => {
@@ -364,10 +374,22 @@ test("what was written comes back when its page is gone, to whoever has written 
   await room(one.page, "写作互助").click();
   await written(one.page).toBe("还没说完的话");
 
+  // Or before it is known that they have. Sent once more, they still stand there once.
+  const told = web.site.hold("POST /rooms/messages");
+  const stored = () =>
+    web.site.site.rooms.flatMap(({ messages }) => messages).filter(({ content }) => content === "还没说完的话").length;
+  await field(one.page).press("Enter");
+  await expect.poll(stored).toBe(1);
+  await one.page.reload();
+  told();
+  await room(one.page, "写作互助").click();
+  await written(one.page).toBe("还没说完的话");
+
   // What the other page has left comes when there is room for it.
   await field(one.page).press("Enter");
   await said(one.page, "还没说完的话").locator("time").waitFor();
   await isKept(one.page, "还没说完的话", false);
+  expect(stored()).toBe(1);
   await one.page.reload();
   await room(one.page, "写作互助").click();
   await written(one.page).toBe("另一句");

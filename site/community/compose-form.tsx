@@ -8,8 +8,12 @@ import { Notice } from "./notice";
 
 export const emptyPost = { title: "", content: "" };
 
-/** The section comes back with the words; by itself it doesn't outlast the page. */
-export type NewPost = typeof emptyPost & { section?: string };
+export type NewPost = typeof emptyPost & {
+  /** It comes back with the words; by itself it doesn't outlast the page. */
+  section?: string;
+  /** Under which they were sent as they are. The page may have ended before it knew that the post is there. */
+  request_id?: string;
+};
 
 interface ComposeParts {
   written: Edits<NewPost>;
@@ -36,11 +40,14 @@ export function ComposeForm({
   const section = fields.section || marked || sections[0]?.id || "";
   const write = (changed: Partial<NewPost>) => {
     const next = { ...fields, section, ...changed };
-    edit({ ...changed, section: next.title || next.content ? next.section : undefined });
+    edit({ ...changed, section: next.title || next.content ? next.section : undefined, request_id: undefined });
   };
   const publishForumPost = useAction(async () => {
-    const { id } = await siteApi.post<{ id: string }>("/forum/posts", { section_id: section, title, content });
-    drop(fields);
+    const { request_id = crypto.randomUUID() } = fields;
+    edit({ request_id });
+    const post = { section_id: section, title, content, request_id };
+    const { id } = await siteApi.post<{ id: string }>("/forum/posts", post);
+    drop({ ...fields, request_id });
     onPublished(id);
   });
   return (

@@ -6,7 +6,7 @@ import { Arriving } from "../controls/arriving";
 import { TextButton } from "../controls/pieces";
 import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
-import { useWriting } from "../controls/use-writing";
+import { useWriting, type Writing } from "../controls/use-writing";
 import { createPlace, isAtEnd } from "../conversation/story-scroll";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -29,9 +29,9 @@ export function RoomTalk({ id, title, onChoose }: TalkParts) {
   const messages = useLoaded((before?: RoomMessage[]) => withNewer(id, before), id, { everyMs: POLL_MS });
   const writing = useWriting(
     nothing,
-    async ({ content, images }) => {
+    async ({ images, ...words }) => {
       const sent = images.slice(0, MOST_PICTURES);
-      await siteApi.post("/rooms/messages", { room_id: id, content, images: sent });
+      await siteApi.post("/rooms/messages", { room_id: id, ...words, images: sent });
       // Several messages that came back have become one, and may have brought more pictures than it holds.
       const left = images.slice(MOST_PICTURES);
       if (left.length > 0) writing.write(({ images }) => ({ images: [...left, ...images] }));
@@ -83,7 +83,7 @@ async function withNewer(room_id: string, before: RoomMessage[] = []): Promise<R
 interface MessagesParts {
   said: RoomMessage[];
   /** What the reader has said and the room doesn't have yet. */
-  sent: RoomWords[];
+  sent: Writing<RoomWords>["sent"];
   /** Who reads. */
   reader: string;
   name: string;
@@ -146,7 +146,7 @@ const Messages = memo(function Messages({ said, sent, reader, name, today }: Mes
         {said.map(message => (
           <Message key={message.id} message={message} isOwn={message.user_id === reader} today={today} />
         ))}
-        {sent.map((words, place) => (
+        {sent.map(({ words }, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the same words may be sent twice
           <li key={place} className="l-msg own" aria-busy="true">
             <p className="l-msg-by">

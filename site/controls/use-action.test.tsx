@@ -2,7 +2,7 @@
 import { MemoryRouter } from "react-router";
 import { expect, test, vi } from "vitest";
 import { pressOnce } from "../../kit/press-once";
-import { RequestFailure } from "../requests/site-api";
+import { LostAnswer, RequestFailure } from "../requests/site-api";
 import { ActionButton } from "./action-button";
 import { Outcome } from "./outcome";
 import { createScreen, type Later, later } from "./rendering";
@@ -124,7 +124,13 @@ test("what has come of an action while it wasn't on the page is told when it is 
   expect(screen.text()).toBe("积分不足。画");
 });
 
-function Comment({ send }: { send(fields: { text: string; images: string[] }): Promise<unknown> }) {
+interface SentComment {
+  text: string;
+  images: string[];
+  request_id: string;
+}
+
+function Comment({ send }: { send(fields: SentComment): Promise<unknown> }) {
   const { fields, write, sending } = useWriting({ text: "", images: [] as string[] }, send);
   return (
     <>
@@ -207,4 +213,34 @@ test("what is said while something else is on its way comes after it, and back w
     await new Promise(done => setTimeout(done));
   });
   expect([written(), sent.length]).toEqual(["好看！\n好看！！\n好看", 2]);
+});
+
+test("what comes back keeps its id as long as it is as it was, and what is said anew has another", async () => {
+  const screen = createScreen();
+  const ids: string[] = [];
+  const answers = [false, false, true, true, false, true];
+  await screen.draw(
+    <Comment
+      send={async ({ request_id }) => {
+        ids.push(request_id);
+        if (!answers[ids.length - 1]) throw new LostAnswer("", undefined);
+      }}
+    />,
+  );
+  const write = (text: string) => screen.write(text, "input");
+  await write("早");
+  await screen.press("说");
+  await write("早！");
+  await write("早");
+  await screen.press("说");
+  await screen.press("说");
+  await write("早");
+  await screen.press("说");
+  await write("在吗");
+  await screen.press("说");
+  await write("在吗？");
+  await screen.press("说");
+  const [first] = ids;
+  expect(ids.map(id => id === first)).toEqual([true, true, true, false, false, false]);
+  expect(new Set(ids).size).toBe(4);
 });

@@ -12,11 +12,20 @@ export interface Writing<Fields> {
   /** Sends what is written now, after what is on its way. */
   sending: Action;
   /** What is on its way, the oldest first. */
-  sent: Fields[];
+  sent: Sent<Fields>[];
+}
+
+interface Sent<Fields> {
+  words: Fields;
+  /** By which the service knows what it has done before. */
+  request_id: string;
 }
 
 /** What is written, and what is on its way: that comes back too, should the page end before it is there. */
-type Written<Fields> = Pick<Writing<Fields>, "fields" | "sent">;
+interface Written<Fields> extends Pick<Writing<Fields>, "fields" | "sent"> {
+  /** It has come back, and may have arrived all the same. Sent again as it was, it keeps its id. */
+  lost?: Sent<Fields>;
+}
 
 /**
  * What somebody writes and sends: a comment, a post, a message. It leaves the fields at once, so that one can write on, and
@@ -26,31 +35,33 @@ type Written<Fields> = Pick<Writing<Fields>, "fields" | "sent">;
  */
 export function useWriting<Fields extends Record<string, unknown>>(
   empty: Fields,
-  send: (fields: Fields) => Promise<unknown>,
+  send: (fields: Fields & Pick<Sent<Fields>, "request_id">) => Promise<unknown>,
   keptAs?: string,
   told?: Told,
 ): Writing<Fields> {
   const store = useWords<Written<Fields>>(keptAs, { fields: empty, sent: [] }, wordsBeside(empty));
   /** What this page sends. Another visit to it may still be sending, too. */
-  const [way] = useState<Fields[]>([]);
+  const [way] = useState<Sent<Fields>[]>([]);
   const word = useComposedWord();
   const write: Writing<Fields>["write"] = changed => {
-    const { fields } = store.state;
-    change(store, { fields: { ...fields, ...(typeof changed === "function" ? changed(fields) : changed) } });
+    const { fields: before, lost } = store.state;
+    const fields = { ...before, ...(typeof changed === "function" ? changed(before) : changed) };
+    // Whoever empties the fields, and writes the same once more, means it anew.
+    change(store, { fields, lost: isEmpty(fields, empty) ? undefined : lost });
   };
-  const others = (sent: Fields[]) => store.state.sent.filter(one => !sent.includes(one));
+  const others = (sent: Sent<Fields>[]) => store.state.sent.filter(one => !sent.includes(one));
   const sending = useAction(async () => {
     let notice: unknown;
     try {
       for (let [next] = way; next; [next] = way) {
-        notice = await send(next);
+        notice = await send({ ...next.words, request_id: next.request_id });
         way.shift();
         change(store, { sent: others([next]) });
       }
     } catch (error) {
       await word.current;
       const sent = way.splice(0);
-      change(store, { fields: withSent({ ...store.state, sent }, empty), sent: others(sent) });
+      change(store, { fields: withSent({ ...store.state, sent }, empty), sent: others(sent), lost: sent[0] });
       throw error;
     }
     return notice;
@@ -61,11 +72,13 @@ export function useWriting<Fields extends Record<string, unknown>>(
     sending: {
       ...sending,
       async run() {
-        const { fields, sent } = store.state;
+        const { fields, sent, lost } = store.state;
         // Pressed twice, the button has sent everything with the first press.
         if (way.length > 0 && isEmpty(fields, empty)) return;
-        way.push(fields);
-        change(store, { fields: { ...fields, ...empty }, sent: [...sent, fields] });
+        const isAgain = lost && isSameTree(lost.words, fields);
+        const next = isAgain ? lost : { words: fields, request_id: crypto.randomUUID() };
+        way.push(next);
+        change(store, { fields: { ...fields, ...empty }, sent: [...sent, next], lost: undefined });
         await sending.run();
       },
     },
@@ -77,14 +90,14 @@ const wordsBeside =
   <Fields extends Record<string, unknown>>(empty: Fields) =>
   (state: Written<Fields>): Written<Fields> | undefined => {
     const fields = withSent(state, empty);
-    return isEmpty(fields, empty) ? undefined : { fields, sent: [] };
+    return isEmpty(fields, empty) ? undefined : { fields, sent: [], lost: state.sent[0] ?? state.lost };
   };
 
 const isEmpty = <Fields extends object>(fields: Fields, empty: Fields): boolean =>
   isSameTree(fields, { ...fields, ...empty });
 
 const withSent = <Fields extends Record<string, unknown>>({ fields, sent }: Written<Fields>, empty: Fields): Fields =>
-  [...sent, fields].reduce((before, after) => joined(before, after, empty));
+  [...sent.map(({ words }) => words), fields].reduce((before, after) => joined(before, after, empty));
 
 function joined<Fields extends Record<string, unknown>>(sent: Fields, since: Fields, empty: Fields): Fields {
   const members = Object.keys({ ...sent, ...since }).map(name => {

@@ -118,8 +118,8 @@ function ReplyForm({ world, told, onSent, comment, close }: ReplyParts) {
   const field = useRef<HTMLTextAreaElement>(null);
   const { fields, write, sending } = useWriting(
     { content: "" },
-    async ({ content }) => {
-      await siteApi.post("/apps/comments", { app_id: world, content, parent_id: comment.id });
+    async words => {
+      await siteApi.post("/apps/comments", { app_id: world, ...words, parent_id: comment.id });
       // Whoever writes the next one already goes on.
       if (!field.current?.value) {
         leave(field.current?.form);

@@ -107,9 +107,9 @@ function Feedback({ memory: { receipt }, onMemory, setTab }: PanelParts) {
     sending: submitFeedback,
   } = useWriting<OwnTicket>(
     { content: "", contact: "" },
-    async ({ content, contact, category = "投诉" }) => {
+    async ({ content, contact, category = "投诉", request_id }) => {
       onMemory({ receipt: undefined });
-      const body = { category, content: content.trim(), contact: contact.trim() };
+      const body = { category, content: content.trim(), contact: contact.trim(), request_id };
       const answer = await siteApi.post<{ feedback?: Ticket; id?: string }>("/feedback", body);
       onMemory({ receipt: answer.feedback ?? { id: answer.id ?? "", status: "pending" } });
       return t("support.sent");
