@@ -1,6 +1,7 @@
 import { studioRouteId } from "../../contract/guest";
 import { keptBeside } from "../../contract/kept-beside";
 import type { Book, Library, Save } from "../../contract/library";
+import { rememberPlace } from "../../kit/dialogs";
 import { type Acts, html, type Markup, nothing, stage } from "../../kit/markup";
 import { openNovel } from "../../kit/novel-editor";
 import type { PageContext } from "../../kit/page-context";
@@ -84,9 +85,12 @@ export function worlds(ctx: PageContext): void {
     }
     ctx.toast("作品不存在或已删除。");
   }
+  // Whoever was in what is gone goes on with the shelf.
+  const goOn = shelf.screen === "shelf" ? undefined : rememberPlace();
   shelf.screen = "shelf";
   if (shelf.tab === "books") drawBooks(ctx, shelf);
   else drawSaves(ctx, shelf);
+  goOn?.();
 }
 
 /** In a mere group, the screen reader Orca would take the new drop-down fields for the reader's choice and go to them. */
