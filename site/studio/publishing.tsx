@@ -116,7 +116,13 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
         {isBooked && (
           <label className="ui-field">
             发布时间
-            <input type="datetime-local" value={time} onChange={event => setTime(event.target.value)} />
+            {/* Otherwise a year takes six digits, and nobody could say when that is. */}
+            <input
+              type="datetime-local"
+              max="9999-12-31T23:59"
+              value={time}
+              onChange={event => setTime(event.target.value)}
+            />
           </label>
         )}
         <AssistWords notice={notice} error={error} />
