@@ -16,7 +16,7 @@ const filters = [
 export function Feedback() {
   const chosen = useCardState("feedback", { status: "" });
   const { status } = usePart(chosen, state => state);
-  const { value } = useCard(
+  const { value, isLoading, failure } = useCard(
     "feedback",
     () => siteApi.list<KeptTicket>("/admin/feedback", { status: chosen.state.status }),
     { part: status },
@@ -42,7 +42,7 @@ export function Feedback() {
           <Ticket key={ticket.id} ticket={ticket} />
         ))}
       </ul>
-      {shown?.length === 0 && <p className="ad-line">暂无反馈</p>}
+      {shown?.length === 0 && !isLoading && !failure && <p className="ad-line">暂无反馈</p>}
     </section>
   );
 }
