@@ -63,12 +63,15 @@ export function StudioCatalogPage({ catalogue }: { catalogue: Catalogue }) {
     const draft = isUnsaved ? "没有保存的本机草稿会一起删除。" : "";
     const question = `确定删除《${name}》？此操作不可恢复。${draft}`;
     if (!(await ask(public_status === "published" ? loss + question : question, "删除"))) return;
-    await siteApi.del(`/my/apps/${id}`, {});
+    const deletion = siteApi.del(`/my/apps/${id}`, {});
+    await deletion.catch(() => {});
+    await refreshWorks(catalogue);
+    // One that was deleted elsewhere before is refused, too.
+    if (catalogue.state.works.some(work => work.id === id)) await deletion;
     if (user) {
       void dropAllDrafts(user.id, id);
       void dropWishes(id);
     }
-    await refreshWorks(catalogue);
   }, told);
 
   if (!user)
