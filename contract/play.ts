@@ -185,6 +185,8 @@ export interface ChatTurnRequest {
   regenerate?: boolean;
   /** The reply to regenerate. */
   message_id?: string;
+  /** The text of that reply as the player saw it, without the choices under it. Another one isn't replaced. */
+  before?: string;
   /** Id of a model connection. */
   byok_id?: string;
   /** Name of a model or id of a connection; absent, the settings decide. */

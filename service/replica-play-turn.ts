@@ -21,7 +21,7 @@ import { playerNameIn } from "../story/people";
 import { startOf } from "../story/plain-text";
 import { memoryOf, recordedMemory } from "../story/replica-memory";
 import { advance, extend, forgetLater, generateStory, stamp } from "../story/world-engine";
-import { choiceNumber, isGenerated, latestTurn } from "../story/world-scene";
+import { choiceNumber, isGenerated, latestTurn, tellingOf } from "../story/world-scene";
 import {
   canRefreshReply,
   lastMessageId,
@@ -237,11 +237,14 @@ function isSeen(save: Save, action: string, { last_message_id: last, choice }: F
   return !offered || !number || choice === undefined || choice === offered[number - 1];
 }
 
+const CHANGED = "会话已改变，本次重做没有写入。";
+
 /** Tells a turn anew and keeps everything else: what the player did, where the story stands, and the turns after it. */
 async function refreshReply(play: Play): Promise<RefreshEnd> {
   const { ctx, save, body, signal } = play;
   const { turns } = save;
   const { index, turn: target } = replyToRefresh(play);
+  if (body.before !== undefined && body.before !== tellingOf(save, index)) throw new Error(CHANGED);
   const isLast = index === turns.length - 1;
   const scene = target.kind === "story" ? save.book.nodes.find(node => node.id === target.nodeId) : undefined;
   const working = contextBefore(save, index);
@@ -265,7 +268,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
 
   const recorded = await ctx.writes.turn(async writes => {
     const isMoved = save.turns !== turns || turns[index] !== target || (isLast && latestTurn(save) !== target);
-    if (signal.aborted || save.replicaDeleted || isMoved) throw new Error("会话已改变，本次重做没有写入。");
+    if (signal.aborted || save.replicaDeleted || isMoved) throw new Error(CHANGED);
     const recording = isLast && isAnchored(save, target) ? recordTurn(save, turn, target) : undefined;
     if (recording) stopMemory(save);
     await writes.change(save, {

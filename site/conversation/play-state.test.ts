@@ -638,6 +638,23 @@ test("a reply that was written anew before its reader stopped that isn't called 
   expect(play.state.refreshNote).toEqual({ id, state: "done", text: "已刷新这条回复。" });
 });
 
+test("a reply that was written by hand in another window isn't written anew unseen", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  const id = play.state.messages.at(-1)?.id ?? "";
+  await siteApi.post("/messages/edit", { id, content: "门自己开了。", ...placeOf(play) });
+  await refreshReply(play, id);
+  expect(shown(play).at(-1)).toBe("门自己开了。");
+  expect(play.state.refreshNote).toEqual({
+    id,
+    state: "failed",
+    text: "刷新失败：会话已改变，本次重做没有写入。",
+  });
+  site.models.reply("没有人应。");
+  await refreshReply(play, id);
+  expect(shown(play).at(-1)).toBe("没有人应。");
+});
+
 test("a reply is written anew also when the connection breaks on the way", async () => {
   const play = await visit();
   await say(play, "敲门");

@@ -152,8 +152,8 @@ export async function refreshReply(
 ): Promise<void> {
   if (!isIdle(play)) return;
   const isOpen = () => play.task === task;
-  const answerIn = (messages: MessageRow[]) => messages.find(row => row.id === id)?.answer;
-  const before = answerIn(play.state.messages);
+  const replyIn = (messages: MessageRow[]) => messages.find(row => row.id === id);
+  const before = replyIn(play.state.messages)?.answer;
   const task = beginTask(play, "refresh");
   const note = (refreshNote: RefreshNote) => change(play, { refreshNote });
   let preview = "";
@@ -165,6 +165,7 @@ export async function refreshReply(
     inputs: {},
     regenerate: true,
     message_id: id,
+    before: replyIn(withoutChoices(play.state))?.answer,
     request_id: crypto.randomUUID(),
   };
   const { end, failure } = await requestReply(play, task, request, piece => {
@@ -172,9 +173,10 @@ export async function refreshReply(
     noteProgress();
   });
   // It may have been written before the service was told to stop, or have got lost on its way here.
-  const now = end ? before : answerIn(await reloadMessages(play, isOpen).catch(() => []));
+  const now = end ? undefined : replyIn(await reloadMessages(play, isOpen).catch(() => []));
   if (!isOpen()) return;
-  if (now && now !== before) note({ id, state: "done", text: refreshTexts.generated });
+  // What somebody has written there meanwhile has come of no refresh.
+  if (now && !now.by_hand && now.answer !== before) note({ id, state: "done", text: refreshTexts.generated });
   else if (task.controller.signal.aborted) note({ id, state: "failed", text: "已停止刷新。" });
   else if (end?.message_id !== id || !end.answer || !("refresh_status" in end))
     note({ id, state: "failed", text: `刷新失败：${failure || "没有收到完整的刷新结果。"}` });
