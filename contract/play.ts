@@ -225,6 +225,8 @@ export interface TurnEnd {
   notice?: string;
   /** As the messages have it now. */
   changed_at: string;
+  /** The same before this turn, unless the request came a second time. Whoever knows another one has missed a change. */
+  changed_from?: string;
   suggested_questions?: string[];
 }
 

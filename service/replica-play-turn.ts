@@ -73,12 +73,13 @@ export async function chat(
       send({ event: "text", data: { delta } });
     };
     const isStreamed = body.response_mode !== "blocking";
+    const { updatedAt } = save;
     try {
       send({ event: "start", data: { task_id: taskId } });
       const end = await playTurn({ ctx, scope, save, body, signal, ...(isStreamed && { onText }) });
       const isUnchanged = "refresh_status" in end && end.refresh_status === "authored_unchanged";
       if (isStreamed && !hasText && !isUnchanged) onText(end.answer);
-      send({ event: "message_end", data: end });
+      send({ event: "message_end", data: { ...end, changed_from: updatedAt } });
     } catch (error) {
       const msg = failureText(error);
       send({ event: "error", data: { msg } });

@@ -655,6 +655,17 @@ test("a reply that was written by hand in another window isn't written anew unse
   expect(shown(play).at(-1)).toBe("没有人应。");
 });
 
+test("a refresh that fails isn't called done because the story has gone on elsewhere", async () => {
+  const play = await visit({ world: "mist-harbor" });
+  await say(play, "敲门");
+  const { id = "", answer = "" } = play.state.messages.at(-1) ?? {};
+  await say(await visit({ world: "mist-harbor" }), "进门");
+  site.models.reply({ status: 500 });
+  await refreshReply(play, id);
+  expect(answer).toContain("1. ");
+  expect(play.state.refreshNote).toMatchObject({ state: "failed" });
+});
+
 test("a reply is written anew also when the connection breaks on the way", async () => {
   const play = await visit();
   await say(play, "敲门");
@@ -739,6 +750,16 @@ test("a look at what others have changed that is answered late takes no turn off
   await until(play, () => shown(play)[1] === "没有人应。");
   await say(play, "点灯");
   expect(play.state).toMatchObject({ draft: "", alert: "" });
+});
+
+test("a reply that was written anew on another device shows once the story goes on", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  const other = await visit();
+  site.models.reply("没有人应。");
+  await refreshReply(other, other.state.messages.at(-1)?.id ?? "");
+  await say(play, "进门");
+  await until(play, () => shown(play)[1] === "没有人应。");
 });
 
 test("what is said aloud to a character leaves alone what is being typed, and comes back when nobody answers", async () => {

@@ -152,8 +152,8 @@ export async function refreshReply(
 ): Promise<void> {
   if (!isIdle(play)) return;
   const isOpen = () => play.task === task;
-  const replyIn = (messages: MessageRow[]) => messages.find(row => row.id === id);
-  const before = replyIn(play.state.messages)?.answer;
+  const shownReply = () => withoutChoices(play.state).find(row => row.id === id);
+  const before = shownReply()?.answer;
   const task = beginTask(play, "refresh");
   const note = (refreshNote: RefreshNote) => change(play, { refreshNote });
   let preview = "";
@@ -165,7 +165,7 @@ export async function refreshReply(
     inputs: {},
     regenerate: true,
     message_id: id,
-    before: replyIn(withoutChoices(play.state))?.answer,
+    before,
     request_id: crypto.randomUUID(),
   };
   const { end, failure } = await requestReply(play, task, request, piece => {
@@ -173,8 +173,9 @@ export async function refreshReply(
     noteProgress();
   });
   // It may have been written before the service was told to stop, or have got lost on its way here.
-  const now = end ? undefined : replyIn(await reloadMessages(play, isOpen).catch(() => []));
+  if (!end) await reloadMessages(play, isOpen).catch(() => {});
   if (!isOpen()) return;
+  const now = shownReply();
   // What somebody has written there meanwhile has come of no refresh.
   if (now && !now.by_hand && now.answer !== before) note({ id, state: "done", text: refreshTexts.generated });
   else if (task.controller.signal.aborted) note({ id, state: "failed", text: "已停止刷新。" });
@@ -294,7 +295,7 @@ function showTurn(play: Play, pending: MessageRow, end: TurnEnd): void {
   change(play, {
     messages: commitTurn(messages, pending, reply, end),
     config: withSuggestions(config, end),
-    changedAt: changedAt && end.changed_at,
+    changedAt: changedAt === end.changed_from ? end.changed_at : "",
     work: null,
     arriving: "",
   });
@@ -305,7 +306,7 @@ function showRefreshed(play: Play, end: RefreshEnd): void {
   const isLatest = messages.findLast(row => !row.query)?.id === end.message_id;
   const fresh = { ...end.refresh_meta, answer: end.answer, edited: false, by_hand: false, plain_text: false };
   change(play, {
-    changedAt: changedAt && end.changed_at,
+    changedAt: changedAt === end.changed_from ? end.changed_at : "",
     ...(end.refresh_status !== "authored_unchanged" && {
       messages: messages.map(row => (row.id === end.message_id ? { ...row, ...fresh } : row)),
     }),
