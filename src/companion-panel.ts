@@ -114,12 +114,15 @@ function showControls(): void {
 const draftKey = ({ id }: Profile): string => `ltxy-letter:${id}`;
 /** While what was typed is a task, it holds the id of the one before. */
 const taskKey = ({ id }: Profile): string => `ltxy-task:${id}`;
+/** The letters that were there when it was typed: only another one can be what has become of it. */
+const lettersKey = ({ id }: Profile): string => `ltxy-letters:${id}`;
 
 function keepDraft(): void {
   if (!profile) return;
   const keep = (key: string, text: string) => (text ? localStorage.setItem(key, text) : localStorage.removeItem(key));
   keep(draftKey(profile), input.value);
   keep(taskKey(profile), input.value && isTask() ? (profile.lastTask?.id ?? "none") : "");
+  keep(lettersKey(profile), input.value && (profile.history ?? []).map(({ id }) => id).join());
 }
 
 function setDraft(text = ""): void {
@@ -136,7 +139,7 @@ function display(next: Profile): void {
   const taskBefore = localStorage.getItem(taskKey(next));
   const wasTask = !profile && taskBefore;
   const written = input.value.trim();
-  const known = profile?.history?.map(({ id }) => id) ?? [];
+  const known = localStorage.getItem(lettersKey(next))?.split(",") ?? [];
   const isWritten = ({ id, role, text }: Letter) =>
     role === "user" && !known.includes(id) && `\n${written}`.endsWith(`\n${text}`);
   const sent = next.history?.find(isWritten);
