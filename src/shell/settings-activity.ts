@@ -1,6 +1,7 @@
 import type { UsageRecord } from "../../contract/library";
-import { fill, html, type Markup } from "../../kit/markup";
+import { html, type Markup } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { redraw } from "../../kit/world-redraw";
 import { groups } from "./settings-models";
 
 const SHOWN = 35;
@@ -9,7 +10,7 @@ export function showActivity(page: HTMLElement, { db }: PageContext): void {
   const { books, saves, bonds, settings } = db;
   const times = new Intl.DateTimeFormat(document.documentElement.lang, { dateStyle: "medium", timeStyle: "short" });
   const rows = settings.usage.slice(0, SHOWN).map(record => usageRow(record, times));
-  fill(
+  redraw(
     page,
     html`
       <p class="l-muted" dir="auto">${books.length} 个世界版本 · ${saves.filter(save => !save.replicaDeleted).length} 份存档 · ${bonds.length} 位受邀人物</p>

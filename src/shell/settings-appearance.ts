@@ -1,13 +1,14 @@
 import { choices, type Option, selectField, tick } from "../../kit/form-fields";
-import { fill, html } from "../../kit/markup";
+import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { redraw } from "../../kit/world-redraw";
 import { locales } from "../languages/localize";
 
 const SCALES = [85, 100, 110, 125, 140];
 
 export function showAppearance(page: HTMLElement, { db: { settings } }: PageContext): void {
   const scales = SCALES.map((value): Option => [value, `${value}%`]);
-  fill(
+  redraw(
     page,
     html`
       <div class="s-rows">

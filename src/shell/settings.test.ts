@@ -19,16 +19,20 @@ afterEach(() => {
   for (const dialog of [...document.querySelectorAll("dialog")].reverse()) dialog.close();
 });
 
-test("whoever has gone on to another tab writes on there when the cache is cleared", async () => {
+test.each([
+  ["models", "[data-part=model]"],
+  ["appearance", "[data-setting=fontScale]"],
+])("whoever has gone on to the tab %s stays in their field when the cache is cleared", async (tab, selector) => {
   let clear = () => {};
   const api = { dataSpace: async () => ({}), clearCache: () => new Promise<void>(done => (clear = done)) };
   const { toast, find } = open("data", { api });
   find("[data-act=cache]").click();
-  find("#settings-tab-models").click();
-  const field = find("[data-part=model]");
+  find(`#settings-tab-${tab}`).click();
+  const field = find(selector);
+  field.focus();
   clear();
   await expect.poll(() => toast.mock.calls).toEqual([["可重建缓存已清理"]]);
-  expect(find("[data-part=model]")).toBe(field);
+  expect(document.activeElement).toBe(field);
 });
 
 test("connections that are saved slowly are all there, and whoever writes meanwhile goes on", async () => {
