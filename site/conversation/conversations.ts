@@ -564,11 +564,12 @@ function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayS
   };
 }
 
-/** Shows what has become of the pictures of a reply. */
-export function placeMedia(play: Play, message: string, items: ReplyMedia[], newBackdrop: boolean): void {
-  const { messages, backdrop } = play.state;
+/** Shows what has become of the pictures of a reply. `newBackdrop` when one has just become what lies behind the story. */
+export function placeMedia(play: Play, reply: MessageRow, items: ReplyMedia[], newBackdrop: boolean): void {
+  const { id: message, conversation_id } = reply;
+  const { messages, backdrop, openId } = play.state;
   // Another conversation may be open by now.
-  if (!messages.some(({ id }) => id === message)) return;
+  if (conversation_id !== openId) return;
   const item = items.find(one => one.backdrop)?.id;
   const isOwn = backdrop?.message === message;
   change(play, {

@@ -20,37 +20,31 @@ import { useLoaded } from "../controls/use-loaded";
 import { listen } from "../requests/listen";
 import { siteApi } from "../requests/site-api";
 import { readDataUrl } from "../requests/uploads";
+import { placeMedia } from "./conversations";
+import { placeFields } from "./play-place";
+import type { Play } from "./play-state";
 import { mergePeople, SceneCast } from "./scene-cast";
 import "./media-panel.css";
 
 /** What is to be painted. */
-export interface Picture {
+interface Picture {
   style: string;
   prompt: string;
   people: ScenePerson[];
 }
 
 /** What is to be read out, and how. */
-export interface Spoken {
+interface Spoken {
   /** Absent as long as it is the reply's own text. */
   text?: string;
   voice: string;
   speed: number;
 }
 
-export interface MediaPanelProps {
+interface MediaPanelProps {
+  play: Play;
   kind: ReplyMedia["kind"];
-  /** Both wait while the panel is closed. */
-  picture: Store<Picture>;
-  spoken: Store<Spoken>;
-  work: MediaWork;
   row: MessageRow;
-  /** What the requests of this page carry: the conversation, and the preview in a draft. */
-  scope: Record<string, string>;
-  /** The pictures that the player sent with the question. */
-  sourceImages: string[];
-  /** A picture has been placed, taken out or removed. True when it has just become what lies behind the story. */
-  onPlacement(items: ReplyMedia[], newBackdrop: boolean): void;
   onClose(): void;
 }
 
@@ -74,8 +68,8 @@ const kinds = {
 const styles = [STYLE_OF_WORK, "写实电影", "日系动画", "东方幻想", "现代都市", "中世纪奇幻", "水彩手绘"] as const;
 const voices = ["alloy", "nova", "shimmer", "onyx", "echo", "fable"];
 
-export const noPicture: Picture = { style: styles[0], prompt: "", people: [] };
-export const usualVoice: Spoken = { voice: "", speed: 1 };
+const noPicture: Picture = { style: styles[0], prompt: "", people: [] };
+const usualVoice: Spoken = { voice: "", speed: 1 };
 
 type Answer = { items: ReplyMedia[] };
 
@@ -88,7 +82,7 @@ interface MediaWork extends Action<[working: string, task: () => Promise<string>
  * It goes on while the panel is closed or the reply far from what is being read, and is seen there again under its name: what
  * is made a second time is paid for a second time.
  */
-export function useMediaWork(name: string): MediaWork {
+function useMediaWork(name: string): MediaWork {
   const store = useKept(name, () => ({ state: { working: "" }, listeners: new Set<() => void>() }));
   const working = usePart(store, state => state.working);
   const told = useTold(`outcome of ${name}`);
@@ -106,19 +100,16 @@ export function useMediaWork(name: string): MediaWork {
   return { ...action, notice: told.notice, failure: told.failure, working, isBusy: !!working };
 }
 
-/** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
-export function MediaPanel({
-  kind,
-  picture,
-  spoken,
-  work,
-  row,
-  scope,
-  sourceImages,
-  onPlacement,
-  onClose,
-}: MediaPanelProps) {
+/**
+ * Pictures or sounds of one reply: how to make one stands first, what there is beside it. The panel stays open when the reply is
+ * no longer on the page.
+ */
+export function MediaPanel({ play, kind, row, onClose }: MediaPanelProps) {
   const { title, name, types, accept } = kinds[kind];
+  const work = useMediaWork(`${kind} for ${row.id}`);
+  const picture = useKept(`picture of ${row.id}`, (): Store<Picture> => ({ state: noPicture, listeners: new Set() }));
+  const spoken = useKept(`sound of ${row.id}`, (): Store<Spoken> => ({ state: usualVoice, listeners: new Set() }));
+  const scope = { conversation_id: row.conversation_id, ...placeFields(play.place) };
   const path = `/messages/${encodeURIComponent(row.id)}`;
   const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id, {
     shows: ({ id }) => id === scope.conversation_id,
@@ -167,7 +158,7 @@ export function MediaPanel({
     };
     return run("正在保存…", async () => {
       const items = await change("media", { action: "place", kind, itemId: item.id, placement, enabled });
-      onPlacement(items, placement === "backdrop" && enabled);
+      placeMedia(play, row, items, placement === "backdrop" && enabled);
       return told[placement];
     });
   };
@@ -176,7 +167,7 @@ export function MediaPanel({
     if (!(await ask(`从本条消息中移除「${name}」？`, "移除"))) return;
     await run("正在移除…", async () => {
       const items = await change("media", { action: "remove", kind, itemId: id });
-      if (kind === "image") onPlacement(items, false);
+      if (kind === "image") placeMedia(play, row, items, false);
       return "已移除。";
     });
   }
@@ -188,8 +179,15 @@ export function MediaPanel({
     </FileButton>
   );
   const items = answer?.items.filter(item => item.kind === kind).reverse() ?? [];
+  /** The pictures that the player sent with the question. */
+  const sourceImages = play.state.messages.find(({ id }) => id === row.parent_id)?.images ?? [];
+  function close(): void {
+    // What comes of the rest is said when it is opened again.
+    work.clear();
+    onClose();
+  }
   return (
-    <Dialog title={title} className="l-settings l-media" onClose={onClose}>
+    <Dialog title={title} className="l-settings l-media" onClose={close}>
       <div className="dlg-body">
         <div className="l-making">
           {kind === "image" ? (
@@ -301,9 +299,12 @@ interface FormProps {
   onMake(operation: "illustrate" | "narrate", working: string, fields: object): Promise<void>;
 }
 
-interface PictureFormProps extends FormProps, Pick<MediaPanelProps, "picture" | "scope"> {
+interface PictureFormProps extends FormProps {
   run: MediaWork["run"];
   path: string;
+  /** What the requests of this page carry: the conversation, and the preview in a draft. */
+  scope: Record<string, string>;
+  picture: Store<Picture>;
 }
 
 /** What making it costs, where models are paid with points. */
@@ -389,7 +390,9 @@ function PictureForm(props: PictureFormProps) {
   );
 }
 
-type VoiceFormProps = FormProps & Pick<MediaPanelProps, "spoken">;
+interface VoiceFormProps extends FormProps {
+  spoken: Store<Spoken>;
+}
 
 function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoken }: VoiceFormProps) {
   const { text = startOf(answer?.scene ?? "", 12_000), voice, speed } = usePart(spoken, state => state);

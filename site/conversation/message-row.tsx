@@ -13,7 +13,6 @@ import { MessageCostLine } from "./chat-widgets";
 import { type DisplayTexts, matchCgImages } from "./display-text";
 import { giveFocusBack } from "./draft-box";
 import { MessageEditor } from "./message-editor";
-import { Images } from "./message-media";
 import { MessageText } from "./message-text";
 import { deleteMessage } from "./play-edits";
 import type { Play } from "./play-state";
@@ -150,6 +149,23 @@ export function Tool({ title, disabled, onClick, children }: ToolParts) {
     <TextButton title={title} disabled={disabled} aria-busy={isBusy || undefined} onClick={() => void run()}>
       {children}
     </TextButton>
+  );
+}
+
+/** The pictures that the player has placed into a reply. */
+function Images({ row }: { row: MessageRow }) {
+  if (!row.illustrations?.length) return null;
+  return (
+    <div className="l-scenes">
+      {row.illustrations.map(({ id, name }) => (
+        <img
+          key={id}
+          src={`/__scene-image?${new URLSearchParams({ message: row.id, item: id })}`}
+          alt={name || "剧情插图"}
+          loading="lazy"
+        />
+      ))}
+    </div>
   );
 }
 

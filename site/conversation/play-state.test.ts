@@ -1,5 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { ReplyMedia } from "../../contract/library";
 import type { SignedIn } from "../../contract/online";
+import type { MessageRow } from "../../contract/play";
 import { type RunningSite, startSite } from "../../online/start";
 import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
@@ -600,14 +602,19 @@ test.each([
 test("what comes of a press in one conversation changes nothing at another", async () => {
   const play = await visit();
   await say(play, "敲门");
-  const id = play.state.messages.at(-1)?.id ?? "";
+  const reply = play.state.messages.at(-1) as MessageRow;
   const answer = site.hold("POST /messages/delete", [503, "稍后再试。"]);
-  const deleted = deleteMessage(play, id);
+  const deleted = deleteMessage(play, reply.id);
   await beginConversation(play);
   answer();
   await deleted;
-  placeMedia(play, id, [{ id: "灯", kind: "image", name: "灯", url: "", type: "image/png", backdrop: true }], true);
+  const items: ReplyMedia[] = [{ id: "灯", kind: "image", name: "灯", url: "", type: "image/png", backdrop: true }];
+  placeMedia(play, reply, items, true);
   expect(play.state).toMatchObject({ alert: "", backdrop: null });
+  await openConversation(play, reply.conversation_id);
+  // It may be too far above by now to be among the messages.
+  placeMedia(play, { ...reply, id: "earlier" }, items, true);
+  expect(play.state.backdrop).toEqual({ message: "earlier", item: "灯" });
 });
 
 test("a reply is written anew in its place", async () => {

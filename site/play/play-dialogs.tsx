@@ -1,7 +1,5 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
-import type { ReplyMedia } from "../../contract/library";
-import type { MessageRow } from "../../contract/play";
 import type { WidgetState } from "../../kit/site-widget";
 import { ActionButton } from "../controls/action-button";
 import { Dialog } from "../controls/dialog";
@@ -9,9 +7,8 @@ import { Outcome } from "../controls/outcome";
 import { change } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
-import { placeMedia, refreshWorld } from "../conversation/conversations";
+import { refreshWorld } from "../conversation/conversations";
 import { goOnWith } from "../conversation/draft-box";
-import { MessageMedia } from "../conversation/message-media";
 import { placeFields } from "../conversation/play-place";
 import type { Play } from "../conversation/play-state";
 import { useSession } from "../requests/session";
@@ -54,23 +51,6 @@ export function RatingDialog({ play, onClose }: DialogParts) {
     </Dialog>
   );
 }
-
-interface MediaParts extends DialogParts {
-  kind: ReplyMedia["kind"];
-  row: MessageRow;
-}
-
-/** The pictures or sounds of a reply. */
-export const MediaDialog = ({ play, kind, row, onClose }: MediaParts) => (
-  <MessageMedia
-    kind={kind}
-    row={row}
-    scope={{ conversation_id: row.conversation_id, ...placeFields(play.place) }}
-    sourceImages={play.state.messages.find(one => one.id === row.parent_id)?.images ?? []}
-    onPlacement={(items, newBackdrop) => placeMedia(play, row.id, items, newBackdrop)}
-    onClose={onClose}
-  />
-);
 
 interface WidgetParts extends DialogParts {
   text: string;

@@ -11,6 +11,7 @@ import { PrivatePreviewBanner } from "../conversation/chat-widgets";
 import { beginAnew, openConversation, searchConversations } from "../conversation/conversations";
 import { matchCgImages } from "../conversation/display-text";
 import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
+import { MediaPanel } from "../conversation/media-panel";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
 import type { MessageDialog } from "../conversation/message-row";
@@ -23,7 +24,7 @@ import { ChatFoot } from "./chat-foot";
 import { ChatHead } from "./chat-head";
 import { ChatSettings, type Section } from "./chat-settings";
 import { ConversationSide } from "./conversation-side";
-import { MediaDialog, RatingDialog, WidgetDialog } from "./play-dialogs";
+import { RatingDialog, WidgetDialog } from "./play-dialogs";
 import { useSettings } from "./reader-settings";
 import { SessionSearch, useSearchKey } from "./session-search";
 import { Memory } from "./story-memory";
@@ -220,9 +221,7 @@ function PlayDialog({ dialog, ...parts }: DialogParts) {
       )}
       {dialog.kind === "rating" && <RatingDialog play={play} onClose={onClose} />}
       {dialog.kind === "cost" && <CostDialog play={play} onClose={onClose} message={dialog.message} />}
-      {(dialog.kind === "image" || dialog.kind === "audio") && (
-        <MediaDialog play={play} onClose={onClose} {...dialog} />
-      )}
+      {(dialog.kind === "image" || dialog.kind === "audio") && <MediaPanel play={play} onClose={onClose} {...dialog} />}
       {dialog.kind === "widget" && <WidgetDialog play={play} onClose={onClose} {...dialog} />}
     </>
   );

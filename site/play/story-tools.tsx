@@ -1,7 +1,6 @@
 import type { MessageRow } from "../../contract/play";
 import { usePart } from "../controls/store";
 import { giveFocusBack } from "../conversation/draft-box";
-import { Controls } from "../conversation/message-media";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { askToReplace, branchFrom, editMessage } from "../conversation/play-edits";
 import type { Play } from "../conversation/play-state";
@@ -58,7 +57,12 @@ export const storyTools: MessageTools = {
           ✏ 编辑
         </Tool>
         <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>删除</Tool>
-        <Controls onOpen={kind => onOpen({ kind, row })} />
+        <Tool title="为这条剧情生成或导入图片" onClick={() => onOpen({ kind: "image", row })}>
+          图片
+        </Tool>
+        <Tool title="为这条剧情生成或导入语音" onClick={() => onOpen({ kind: "audio", row })}>
+          音频
+        </Tool>
         {!play.place.isPreview && (
           <Tool title="从这条消息创建分支" onClick={() => branchFrom(play, id)}>
             ⑂ 分支
