@@ -18,7 +18,8 @@ import { type Editing, leaveDeleted, type Play, sameView, writingWishes } from "
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
 export async function editMessage(play: Play, { id, query }: MessageRow): Promise<void> {
-  if (!(await stopEditing(play))) return;
+  // A new conversation is on its way, and would take what is written here with it.
+  if (play.state.opening.state !== "ready" || !(await stopEditing(play))) return;
   const text = editableText(play, id) ?? "";
   goOnEditing(play, { id, kind: query ? "query" : "answer", text, before: text, isSaving: false });
 }

@@ -617,6 +617,20 @@ test("what comes of a press in one conversation changes nothing at another", asy
   expect(play.state.backdrop).toEqual({ message: "earlier", item: "灯" });
 });
 
+test("no correction begins that a new conversation would take away", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  const answer = site.hold("POST /apps/conversations", [503, "稍后再试。"]);
+  const begun = beginConversation(play);
+  await until(play, ({ opening }) => opening.state === "loading");
+  const [row] = play.state.messages;
+  if (row) await editMessage(play, row);
+  const { editing } = play.state;
+  answer();
+  await begun;
+  expect(play.state.editing).toEqual(editing);
+});
+
 test("a reply is written anew in its place", async () => {
   const play = await visit();
   await say(play, "敲门");
