@@ -22,7 +22,7 @@ import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
 import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { versionsOf } from "./publish-draft";
-import { saysSiteValue, siteRow, siteRowName, updateSiteField } from "./site-config-form";
+import { saysSiteValue, siteRow, siteRowNames, updateSiteField } from "./site-config-form";
 import { entryWords } from "./world-rules";
 import { closeHelp } from "./writing-help";
 
@@ -220,11 +220,12 @@ function showNode(section: HTMLElement): void {
   else if (row.bottom > area.bottom) list.scrollTop += row.bottom - area.bottom;
 }
 
-/** The names of the work, its nodes and people follow what is typed, without a look at the rest of the page. */
+/** The names of the work, its nodes, people and rows follow what is typed, without a look at the rest of the page. */
 function showNames(section: HTMLElement, book: Book): void {
   const names = new Map([
     ...book.nodes.map((node): [string, string] => [`node.${node.id}`, nodeTitle(node)]),
     ...book.characters.map((person): [string, string] => [`person.${person.id}`, personName(person)]),
+    ...siteRowNames(book),
   ]);
   setText(section.querySelector("[data-title]"), titleOf(book));
   for (const label of section.querySelectorAll<HTMLElement>("[data-name]"))
@@ -339,22 +340,17 @@ function onInput(view: View, event: Event): void {
     render(view);
     return;
   }
-  const name = path.split(".").at(-1);
-  if (name === "title" || name === "name") showNames(section, book);
+  const name = path.split(".").at(-1) ?? "";
+  if (["title", "name", "label", "command"].includes(name)) showNames(section, book);
   // What a picture is used for, and how it is called, stands elsewhere too.
-  const isElsewhere =
-    bindings.includes(name as never) || path.startsWith("asset.") || !showHeading(section, book, path);
+  const isElsewhere = bindings.includes(name as never) || path.startsWith("asset.") || !hasHeading(section, path);
   changed(view, editor.draft, { isDrawn: isNew || isElsewhere || name === "ending" });
 }
 
-/** The heading of a row follows its name. False when it has to be drawn: without a name it has another form. */
-function showHeading(section: HTMLElement, book: Book, path: string): boolean {
+/** False for the heading of a row that has to be drawn: without a name it has another form. */
+function hasHeading(section: HTMLElement, path: string): boolean {
   const [, id] = /^site\.(\w+\.[\w-]+)\.(?:name|label|command)$/.exec(path) ?? [];
-  if (!id) return true;
-  const name = siteRowName(book, id);
-  const heading = section.querySelector(`[data-row="${id}"] > summary > span`);
-  if (name) setText(heading, name);
-  return !!name && !!heading;
+  return !id || !!section.querySelector(`[data-name="${id}"]`)?.textContent;
 }
 
 type Control = Pick<HTMLInputElement, "type" | "checked" | "value">;

@@ -259,8 +259,11 @@ export function findSiteRow(book: Book, id: string): Fields | undefined {
   return listed[index];
 }
 
-/** Empty when it has none. */
-export const siteRowName = (book: Book, id: string): string => nameOfRow(findSiteRow(book, id) ?? {});
+/** What all rows are called, by what they were drawn as. Empty for one without a name. */
+export const siteRowNames = (book: Book): [id: string, name: string][] =>
+  Object.keys(groups).flatMap(group =>
+    rowsOf(configOf(book), group).map((row): [string, string] => [`${group}.${rowKey(row)}`, nameOfRow(row)]),
+  );
 
 /** Of a row only the heading is drawn; the rest follows when it is opened, or thousands of fields would slow each letter. */
 function rows(book: Book, group: GroupName): Markup {
@@ -269,7 +272,7 @@ function rows(book: Book, group: GroupName): Markup {
   const rowMarkup = (row: Fields, index: number) => {
     const id = `${group}.${rowKey(row)}`;
     const name = nameOfRow(row);
-    const heading = name ? html`<span translate="no">${name}</span>` : `第 ${index + 1} ${unit}`;
+    const heading = name ? html`<span data-name="${id}" translate="no">${name}</span>` : `第 ${index + 1} ${unit}`;
     return html`<details class="la-fold" data-key="${id}" data-row="${id}"><summary>${heading}</summary><div></div></details>`;
   };
   return html`${section(html`${title}<small>${listed.length}</small>`, "", act("site-add", `添加${unit}`, group, "small"))}${listed.map(rowMarkup)}`;
