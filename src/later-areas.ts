@@ -1,6 +1,7 @@
 // Everything that the shelf and the reader can do without: it is read when they are on the screen.
 
 import { connectReplica } from "../service/replica-router";
+import { endOrders } from "./bonds/bond-appearance";
 import { bonds, connectBonds } from "./bonds/bond-chat";
 import { connectCompanion } from "./bonds/companion-host";
 import { watchLetters } from "./bonds/letters";
@@ -19,6 +20,7 @@ export const areas: Area[] = [
       onSaved(connectCompanion(ctx, redraws("bonds")));
     },
     start: watchLetters,
+    stop: endOrders,
   },
   {
     page: { key: "office", render: office },

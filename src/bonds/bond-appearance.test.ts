@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { Bond } from "../../contract/library";
 import { FIGURE_GONE } from "../../contract/model-address";
 import type { PageContext } from "../../kit/page-context";
-import { meshDialog, portraitDialog } from "./bond-appearance";
+import { endOrders, meshDialog, portraitDialog } from "./bond-appearance";
 
 afterEach(() => document.querySelector("dialog")?.close());
 
@@ -86,6 +86,20 @@ test("a figure that was ordered stays when the state of the one before comes lat
   answer(done);
   await vi.waitFor(() => expect(document.querySelector("dialog [role=status]")?.textContent).toBe("正在排队 · 0%"));
   expect(change).not.toHaveBeenCalled();
+});
+
+test("a window that closes waits for a figure that is being ordered", async () => {
+  const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
+  const ordered = { task: "1", status: "PENDING", progress: 0 };
+  let answer = (_state: object) => {};
+  const api = { bondMesh: () => new Promise<object>(told => (answer = told)) };
+  const writes = { change: async (target: object, patch: object) => Object.assign(target, patch) };
+  const ctx = { db: { bonds: [bond], settings: {} }, api, writes } as unknown as PageContext;
+  meshDialog(ctx, bond);
+  document.querySelector<HTMLElement>("[data-step=create]")?.click();
+  const found = endOrders(ctx).then(() => bond.meshTask);
+  answer(ordered);
+  expect(await found).toEqual(ordered);
 });
 
 test("whoever orders a portrait by keyboard goes on at its button", async () => {

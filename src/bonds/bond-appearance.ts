@@ -105,6 +105,10 @@ const isRunning = (task?: FigureTask): boolean => task?.status === "PENDING" || 
 
 type Step = "create" | "status" | "download" | "key";
 
+/** Settles when no figure is being ordered any more. Each is paid for, and only the answer tells where to find it. */
+export const endOrders = ({ db }: Pick<PageContext, "db">): Promise<unknown> =>
+  Promise.allSettled(db.bonds.map(bond => workOf(bond).order));
+
 /** Orders a figure from an outside service, follows it while the dialog is open, and saves the file. */
 export function meshDialog(ctx: PageContext, bond: Bond): void {
   const box = dialog(

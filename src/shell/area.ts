@@ -19,7 +19,7 @@ export interface Area {
   /** Something runs that shouldn't end with the window unasked. */
   isBusy?(): boolean;
   /** Ends what runs, and settles when it has ended. */
-  stop?(): Promise<void>;
+  stop?(ctx: PageContext): Promise<unknown>;
 }
 
 interface AreaLinks {

@@ -9,8 +9,9 @@ import type { SaveQueue } from "./save-queue";
 interface ClosingParts {
   desktop: Pick<DesktopBridge, "finishClose" | "restoreBackup">;
   models: ModelCalls;
-  areas: Pick<Area, "isBusy" | "stop">[];
+  areas: Pick<Area, "isBusy">[];
   startAreas(): void;
+  stopAreas(): Promise<unknown>;
   queue: SaveQueue;
   writes: Pick<Writes, "turn">;
   reload(): void;
@@ -22,7 +23,8 @@ export interface Closing {
   restore(token: string): Promise<void>;
 }
 
-export function createClosing({ desktop, models, areas, startAreas, queue, writes, reload }: ClosingParts): Closing {
+export function createClosing(parts: ClosingParts): Closing {
+  const { desktop, models, areas, startAreas, stopAreas, queue, writes, reload } = parts;
   let failedBefore = false;
 
   const isBusy = () => models.isBusy() || areas.some(area => area.isBusy?.());
@@ -36,7 +38,7 @@ export function createClosing({ desktop, models, areas, startAreas, queue, write
     // The words that were typed last stand only in their field until that is left.
     returnFocus();
     try {
-      await Promise.all([models.stop(), ...areas.map(area => area.stop?.())]);
+      await Promise.all([models.stop(), stopAreas()]);
       await writes.turn(() => queue.save());
     } catch (error) {
       resume();

@@ -65,11 +65,12 @@ async function start(parts: ShellParts): Promise<void> {
   const startAreas = () => {
     for (const area of areas) area.start?.(ctx);
   };
+  const stopAreas = () => Promise.all(areas.map(area => area.stop?.(ctx)));
   const reload = () => {
     history.replaceState(RESTORED, "");
     location.reload();
   };
-  const closing = createClosing({ desktop, models, areas, startAreas, queue, writes, reload });
+  const closing = createClosing({ desktop, models, areas, startAreas, stopAreas, queue, writes, reload });
 
   const stage = byId("stage");
   const ctx: PageContext = {
