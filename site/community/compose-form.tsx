@@ -47,7 +47,7 @@ export function ComposeForm({
     edit({ request_id });
     const post = { section_id: section, title, content, request_id };
     const { id } = await siteApi.post<{ id: string }>("/forum/posts", post);
-    drop({ ...fields, request_id });
+    drop({ ...fields, request_id }, emptyPost);
     onPublished(id);
   });
   return (
