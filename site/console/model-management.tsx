@@ -187,7 +187,8 @@ interface Scan {
   chosen: string[];
 }
 
-const nothing: Scan = { address: "", key: "", price: "0.05", service: "", found: [], chosen: [] };
+const noneFound = { service: "", found: [], chosen: [] };
+const nothing: Scan = { address: "", key: "", price: "0.05", ...noneFound };
 
 function ModelScan() {
   const scan = useCardState("scan", nothing);
@@ -253,7 +254,7 @@ function ModelScan() {
             <Decision className="small" disabled={chosen.length === 0} act={() => addScannedModels(scan)}>
               ＋ 添加选中（{chosen.length}）
             </Decision>
-            <TextButton onClick={() => write({ found: [], chosen: [], service: "" })}>取消</TextButton>
+            <TextButton onClick={() => write(noneFound)}>取消</TextButton>
           </div>
         </>
       )}
@@ -265,7 +266,7 @@ async function scanModelApi(scan: Store<Scan>): Promise<string> {
   const { address, key } = scan.state;
   const [base_url, api_key] = [address.trim(), key.trim()];
   if (!base_url || !api_key) throw new Error("请填写接口地址与 API Key");
-  change(scan, { found: [], chosen: [], service: "" });
+  change(scan, noneFound);
   const answer = await siteApi.post<{ items?: FoundModel[]; service?: string; total?: number }>("/admin/models/scan", {
     base_url,
     api_key,
@@ -287,7 +288,7 @@ async function addScannedModels(scan: Store<Scan>): Promise<string> {
   });
   const { state } = scan;
   // The next service may be there already, or be typed.
-  if (state.found === found) change(scan, { found: [], chosen: [], service: "" });
+  if (state.found === found) change(scan, noneFound);
   if (state.address === address && state.key === key) change(scan, { address: "", key: "" });
   return added > 0 ? `已添加 ${added} 个语言模型` : "这些模型都已存在，未重复添加";
 }

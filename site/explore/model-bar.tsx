@@ -28,7 +28,6 @@ export function ModelBar() {
   const [kind, setKind] = useState<Kind>("text");
   const latest = useByokChoice(kind).chosen;
   const texts = configurations.filter(one => typeOf(one) === "text");
-  const effective = texts.find(({ id }) => id === chosen) ?? texts[0];
   const change = useAction(async () => {
     await new Promise(resolve => setTimeout(resolve, CHANGE_MS));
     setByokEnabled(!on);
@@ -55,7 +54,7 @@ export function ModelBar() {
             <select
               title="选择全站生效的自定义配置（图片/语音在对应页面切换）"
               translate="no"
-              value={latest || effective?.id || configurations[0]?.id}
+              value={latest}
               onChange={({ target }) => {
                 const one = configurations.find(({ id }) => id === target.value);
                 if (!one) return;
