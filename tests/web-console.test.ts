@@ -89,6 +89,7 @@ test("nothing that is being written is lost to a reload, another card or another
   await page.getByPlaceholder("搜索故事与世界").waitFor();
   await page.goBack();
   await areKept();
+  await page.reload();
   await card(page, "feedback").getByRole("button", { name: "回复" }).first().click();
   await expect.poll(() => page.getByLabel("回复内容").last().inputValue()).toBe("可以，水库也有潮。");
   await page.keyboard.press("Escape");

@@ -1,12 +1,12 @@
 import { useLayoutEffect } from "react";
 import type { SiteStats } from "../../contract/administration";
 import { PageTitleRow } from "../controls/page-title";
-import { useKept } from "../controls/reader";
+import { useKept, useWords } from "../controls/reader";
 import { usePart } from "../controls/store";
 import { usePlace } from "../controls/use-place";
 import { useReturn, useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { AdminContext, createAdminData, forgetOutcome, useAdmin, useCard } from "./admin-data";
+import { AdminContext, answersIn, createAdminData, forgetOutcome, noAnswers, useAdmin, useCard } from "./admin-data";
 import { Announcements } from "./announcements";
 import { Feedback } from "./feedback";
 import { ForcedWords } from "./forced-words";
@@ -38,7 +38,8 @@ export function AdminConsolePage() {
 }
 
 function Console() {
-  const admin = useKept("console", createAdminData);
+  const unsent = useWords("answers of console", noAnswers, answersIn);
+  const admin = useKept("console", () => createAdminData(unsent));
   // Whoever comes back finds the cards as they were, and stands at the same one.
   usePlace(admin.place);
   // That one must sign in has been heeded.

@@ -9,10 +9,17 @@ import { describeRequestError, RequestFailure } from "../requests/site-api";
 export interface AdminData extends Store<{ info: string; error: string; asked?: Question }> {
   /** What each card shows, to be asked for again. */
   readonly cards: Set<Pick<Loaded<unknown>, "reload" | "refresh">>;
-  /** What was written in answer to a question and not sent, by the question's name. */
-  readonly unsent: Map<string, string>;
+  readonly unsent: Store<Answers>;
   place: Place;
 }
+
+/** What was written in answer to questions and not sent, by the question's name. */
+export type Answers = Record<string, string | undefined>;
+
+export const noAnswers: Answers = {};
+
+export const answersIn = (answers: Answers): Answers | undefined =>
+  Object.values(answers).some(Boolean) ? answers : undefined;
 
 /** A text that is asked for in front of the page. The question stays until what was written has arrived. */
 export interface Question {
@@ -25,11 +32,11 @@ export interface Question {
   send(text: string): Promise<unknown>;
 }
 
-export const createAdminData = (): AdminData => ({
+export const createAdminData = (unsent: Store<Answers> = { state: noAnswers, listeners: new Set() }): AdminData => ({
   state: { info: "", error: "" },
   listeners: new Set(),
   cards: new Set(),
-  unsent: new Map(),
+  unsent,
   place: createPlace(),
 });
 

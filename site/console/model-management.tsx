@@ -167,7 +167,7 @@ function addModel(admin: AdminData): void {
         type: "price",
         async send(text) {
           await siteApi.post("/admin/models", { provider: "custom", model, label: model, price: readPrice(text) });
-          admin.unsent.delete("model name");
+          change(admin.unsent, { "model name": undefined });
           return "模型已添加";
         },
       },

@@ -20,17 +20,15 @@ test("a question holds its window, stays until its answer has arrived, and then 
   const send = () => tries[sent++]?.promise ?? Promise.resolve();
   await screen.after(() => change(admin, { asked: { title: "理由？", name: "work", text: "太短", send } }));
   const leave = () => document.querySelector("dialog")?.dispatchEvent(new Event("cancel", { cancelable: true }));
-  const field = document.querySelector("textarea") as HTMLTextAreaElement;
-  await screen.after(() => {
-    Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, "value")?.set?.call(field, "太短，也没有结尾");
-    field.dispatchEvent(new Event("input", { bubbles: true }));
-  });
+  await screen.write("太短，也没有结尾");
   expect(document.querySelector("dialog")?.matches("[data-unsaved]")).toBe(true);
   await screen.press("确定");
   await screen.after(leave);
   await screen.after(() => tries[0]?.fail(new Error("稍后再试。")));
   expect(screen.text()).toContain("稍后再试。");
   await screen.press("确定");
+  await screen.write("太短，也没有结尾。");
   await screen.after(() => tries[1]?.come("已驳回"));
+  expect(admin.unsent.state.work).toBe("太短，也没有结尾。");
   expect([document.querySelector("dialog"), admin.state.info]).toEqual([null, "已驳回"]);
 });

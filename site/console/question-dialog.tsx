@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
 import { Button, Form } from "../controls/pieces";
@@ -15,14 +14,15 @@ export function QuestionDialog() {
 function Asked({ question }: { question: Question }) {
   const admin = useAdmin();
   const { title, name, type } = question;
-  const [text, setText] = useState(admin.unsent.get(name) ?? question.text ?? "");
+  const text = usePart(admin.unsent, answers => answers[name]) ?? question.text ?? "";
   const close = () => {
     if (admin.state.asked === question) change(admin, { asked: undefined });
   };
   const send = async () => {
     const told = await question.send(text);
-    // Whoever closes the next question comes back to this one.
-    if (admin.state.asked === question) admin.unsent.delete(name);
+    // Whoever closes the next question comes back to this one, and to what they have written since.
+    if (admin.state.asked === question && admin.unsent.state[name] === text)
+      change(admin.unsent, { [name]: undefined });
     close();
     return told;
   };
@@ -30,10 +30,7 @@ function Asked({ question }: { question: Question }) {
   const field = {
     value: text,
     translate: "no" as const,
-    onChange: ({ target }: { target: { value: string } }) => {
-      admin.unsent.set(name, target.value);
-      setText(target.value);
-    },
+    onChange: ({ target }: { target: { value: string } }) => change(admin.unsent, { [name]: target.value }),
   };
   return (
     <Dialog
