@@ -35,10 +35,10 @@ test("an authored choice is played by its number, without a model", async () => 
   expect(items.map(({ query, answer }) => query || answer)).toEqual(["1.", "灯亮了。"]);
   expect(failure(await send("再走"))).toBe("这个故事已完结，可以从已读回合建立分支。");
 
-  // A repeated request tells again what it made.
+  // A repeated request tells again what it made, but no longer what it was made from.
   const again = await send("1", { request_id: "a" });
   expect(names(again)).toBe("message_end");
-  expect(end(again)).toEqual(end(events));
+  expect(end(again)).toEqual({ ...end(events), changed_from: undefined });
   expect(save.turns).toHaveLength(2);
 });
 
@@ -212,7 +212,7 @@ test("a reply is written anew in its place, and the memory has each turn once", 
   const again = end(await refresh(first.message_id, { request_id: "r" }));
   expect(again).toMatchObject({ refresh_status: "generated", message_id: first.message_id });
   expect(window.calls.findLast(call => call.onChunk)?.messages[0]?.content).toContain("这条回复的上一稿：\n第一稿。");
-  expect(end(await refresh(first.message_id, { request_id: "r" }))).toEqual(again);
+  expect(end(await refresh(first.message_id, { request_id: "r" }))).toEqual({ ...again, changed_from: undefined });
   expect(end(await refresh(first.message_id)).refresh_status).toBe("same_result");
   expect(save.turns[1]).toMatchObject({ action: "敲钟", text: "第二稿。" });
   expect(save.replicaMemory?.summary).toBe("1. 码头 · 敲钟 · 第二稿。");
