@@ -5,7 +5,7 @@ import { createScreen, later } from "../controls/rendering";
 import { CardVoices } from "./card-voices";
 import { EditorContext } from "./editor-context";
 import { editorWith } from "./test-editor";
-import { setConfigField } from "./work-editor";
+import { setConfigField, tellFailure } from "./work-editor";
 
 vi.mock("../requests/browser-store", async () =>
   (await import("../requests/test-browser-store")).storeIn(() => new Map()),
@@ -33,4 +33,18 @@ test("a voice that is ready takes the place of the one that stood there, not of 
   expect(editor.state.config.char_voice_id).toBe("female-shaonv");
   await screen.press("✨ 生成音色并试听");
   expect(editor.state.config.char_voice_id).toBe("tide");
+});
+
+test("whoever takes a voice of theirs reads no more that a recording was too large", async () => {
+  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { items: [{ voice_id: "tide" }] } }));
+  const editor = editorWith();
+  const screen = createScreen();
+  await screen.draw(
+    <EditorContext value={editor}>
+      <CardVoices />
+    </EditorContext>,
+  );
+  await screen.after(() => tellFailure(editor, new Error("音频不能超过 20MB")));
+  await screen.press("使用");
+  expect(editor.state).toMatchObject({ notice: "已使用音色 tide…", error: "" });
 });

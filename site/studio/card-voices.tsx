@@ -224,7 +224,7 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
 
   function use(id: string): void {
     onUse(id);
-    change(editor, { notice: `已使用音色 ${id.slice(0, 20)}…` });
+    change(editor, { notice: `已使用音色 ${id.slice(0, 20)}…`, error: "" });
   }
 
   const removeVoice = useAction(async (voice_id: string) => {
