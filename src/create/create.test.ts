@@ -1,25 +1,42 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import type { SiteConfig } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
 import { smallLibrary } from "../../story/fixtures";
 import { starterDraft } from "./book-edits";
 import { create } from "./create";
 
-test("the heading of a row goes back with a name that was written there at once", () => {
+function openDraft(siteConfig: SiteConfig) {
   const draft = starterDraft();
-  draft.book.siteConfig = { quick_commands: [{ command: "/设定", content: "" }] };
+  draft.book.siteConfig = siteConfig;
   const db = smallLibrary({ drafts: [draft] });
   db.settings.authorEditor = { draftId: draft.id, tab: "site-other" };
   const root = document.body.appendChild(document.createElement("div"));
   create({ root, db, save: async () => {} } as unknown as PageContext);
-  const row = root.querySelector("[data-row^=quick_commands]") as HTMLDetailsElement;
-  const heading = () => row.querySelector("summary")?.textContent;
-  row.open = true;
-  row.dispatchEvent(new Event("toggle"));
-  const name = row.querySelector("input") as HTMLInputElement;
+  const rows = [...root.querySelectorAll<HTMLDetailsElement>("[data-row^=quick_commands]")];
+  const open = (row?: HTMLDetailsElement) => {
+    if (row) row.open = true;
+    row?.dispatchEvent(new Event("toggle"));
+  };
+  return { draft, root, rows, open };
+}
+
+test("the heading of a row goes back with a name that was written there at once", () => {
+  const { root, rows, open } = openDraft({ quick_commands: [{ command: "/设定", content: "" }] });
+  const heading = () => rows[0]?.querySelector("summary")?.textContent;
+  open(rows[0]);
+  const name = root.querySelector("details input") as HTMLInputElement;
   name.value = "/帮助";
   name.dispatchEvent(new Event("input", { bubbles: true }));
   expect(heading()).toBe("/帮助");
   root.querySelector<HTMLElement>("[data-act=undo]")?.click();
   expect([name.value, heading()]).toEqual(["/设定", "/设定"]);
+});
+
+test("a row opens and others stay open right after another window has saved", () => {
+  const { draft, rows, open } = openDraft({ quick_commands: [{ command: "/甲" }, { command: "/乙" }] });
+  open(rows[0]);
+  draft.book = structuredClone(draft.book);
+  open(rows[1]);
+  expect(rows.map(row => row.isConnected && row.querySelector("input")?.value)).toEqual(["/甲", "/乙"]);
 });

@@ -176,6 +176,8 @@ function render(view: View): void {
 function onFold(view: View, fold: HTMLDetailsElement): void {
   const { editor } = view;
   if (editor) (editor.openFolds ??= new Set())[fold.open ? "add" : "delete"](fold.dataset.key ?? "");
+  // Rows that another window has just put there are known only once its book was met.
+  showNewBook(view);
   showRow(view, fold);
 }
 
