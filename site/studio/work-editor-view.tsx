@@ -50,6 +50,8 @@ const tabs: [tab: Tab, name: string][] = [
   ["kb", "知识库"],
 ];
 
+const GONE = "作品已被删除，没有保存的内容离开后无法找回，需要时请先「导出配置」。";
+
 /** The editor: the work in one column, who helps and what the world answers beside it. */
 export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const tab = usePart(editor, state => state.tab);
@@ -91,9 +93,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
 
   async function leaveEditor(path = "/studio"): Promise<void> {
     void rememberDraft(editor);
-    const loss = editor.state.isGone
-      ? "作品已被删除，没有保存的内容离开后无法找回，需要时请先「导出配置」。"
-      : "当前修改尚未保存，已尝试保留本机草稿。";
+    const loss = editor.state.isGone ? GONE : "当前修改尚未保存，已尝试保留本机草稿。";
     const question = `${loss}确定离开编辑器？`;
     if (!isDirty(editor.state) || (await ask(question, "离开"))) void navigate(path);
   }
@@ -239,6 +239,7 @@ function WorkState() {
   const text = useWork(state => {
     if (state.isPublishing) return application ? "正在发布到本机…" : "正在提交审核…";
     if (state.isSaving) return "正在保存…";
+    if (state.isGone) return GONE;
     return isDirty(state) ? "有未保存修改；预览前会先保存，离开时可保留本机草稿。" : "当前内容已保存。";
   });
   return (
