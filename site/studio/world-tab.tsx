@@ -16,7 +16,7 @@ import { type LoreStyle, loreGroups, loreMatches, UNSORTED, usualLoreStyle } fro
 import { LoreFolderTools } from "./lore-folder-tools";
 import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
-import { type EditorState, setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
+import { type EditorState, mergeRows, setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { importJson, settingsIn } from "./work-files";
 import { CallPicks, EntryPlace, PlacePick, UnseenEntries } from "./world-book-entry";
 
@@ -77,9 +77,14 @@ export function WorldTab() {
     });
   }
 
+  /** What a model or another window has brought while the author was asked stays. */
   async function removeAll(): Promise<void> {
     if (!(await ask("确认删除全部世界书条目？", "删除全部"))) return;
-    setConfig(editor, { world_categories: declaredFolders(editor.state.config), world_book: [] });
+    const { config } = editor.state;
+    setConfig(editor, {
+      world_categories: declaredFolders(config),
+      world_book: mergeRows(book, [], config.world_book),
+    });
   }
 
   const places: ReactNode[] = [];
