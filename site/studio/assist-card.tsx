@@ -121,8 +121,11 @@ export function TakeBack() {
   const isOffered = useWork(({ replaced }) => replaced.length > 0);
   if (!isOffered) return null;
   const giveBack = async () => {
+    const { replaced } = editor.state;
     const question = "撤销会恢复填入之前的内容，此后在这些栏里写的文字会丢失。继续？";
-    if (!isWrittenOn(editor) || (await ask(question, "撤销"))) await takeBack(editor);
+    if (isWrittenOn(editor) && !(await ask(question, "撤销"))) return;
+    // A model's answer that has come meanwhile would go in its place.
+    if (editor.state.replaced === replaced) await takeBack(editor);
   };
   return (
     <Button className="small" onClick={() => void giveBack()}>
