@@ -71,7 +71,7 @@ export function beginAnew(play: Play, words: string): Promise<void> {
 }
 
 async function load(play: Play): Promise<void> {
-  const { place } = play;
+  const { place, visit } = play;
   if (play.isGuest) return loadForGuest(play);
   const holds = sameView(play);
   const world = loadPlayApp(place);
@@ -85,16 +85,20 @@ async function load(play: Play): Promise<void> {
   void loadPreferences(play);
   try {
     const { app, isPrivate } = await world;
-    if (!holds()) return;
+    if (play.visit !== visit) return;
     if (!place.isPreview && (isPrivate || app.status !== "published")) {
       change(play, { isDraftOnly: true });
       return;
     }
     change(play, { world: app });
     const found = await (conversations ?? listConversations(play));
-    if (holds()) await showLast(play, found, { asked: early });
+    if (holds()) return await showLast(play, found, { asked: early });
+    // Whoever has begun a new one meanwhile stays there.
+    const { conversations: begun } = play.state;
+    const others = found.filter(({ id }) => !begun.some(one => one.id === id));
+    if (play.visit === visit) change(play, { conversations: [...begun, ...others] });
   } catch (error) {
-    if (holds()) change(play, { alert: describeRequestError(error) });
+    if (play.visit === visit) change(play, { alert: describeRequestError(error) });
   }
 }
 

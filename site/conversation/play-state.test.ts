@@ -794,6 +794,17 @@ test("what is said aloud to a character leaves alone what is being typed, and co
   expect(play.state.draft).toBe("点灯\n还没写完");
 });
 
+test("whoever begins a new conversation before the page has loaded finds the others beside it", async () => {
+  await visit({ world: "night-baker", isCharacter: true });
+  const play = createPlay({ id: "night-baker", isPreview: false, isCharacter: true });
+  const answer = site.hold("GET /apps/night-baker");
+  beginVisit(play);
+  await beginConversation(play);
+  answer();
+  await until(play, ({ world, conversations }) => !!world && conversations.length === 2);
+  expect(play.state.openId).toBe(play.state.conversations[0]?.id);
+});
+
 test("a character is never without a conversation", async () => {
   const play = await visit({ world: "night-baker", isCharacter: true });
   await beginConversation(play);
