@@ -39,8 +39,9 @@ export function keepFocus(): void {
     // What stood in a dialog goes with it.
     for (const layer of places.keys()) if (!layer.isConnected) places.delete(layer);
     if (places.size > 0 && activeElement === body) requestAnimationFrame(() => regainFocus(true));
-    // The browser takes the focus from it with the next picture.
-    if (activeElement?.matches(":disabled")) setTimeout(() => underWay === 0 && regainFocus(), REST_MS);
+    // Some browsers take the focus from it at once, others with the next picture.
+    if (places.get(frontLayer())?.control.matches(":disabled"))
+      setTimeout(() => underWay === 0 && regainFocus(), REST_MS);
   };
   const changes = { subtree: true, childList: true, attributeFilter: ["disabled", "open"] };
   new MutationObserver(look).observe(document.body, changes);
