@@ -6,6 +6,7 @@ import {
   declineDraft,
   keepRemembering,
   offerLeft,
+  openEditor,
   rememberDraft,
   restoreLocalDraft,
   saveWork,
@@ -107,6 +108,8 @@ test("a saved text that gives way to a draft is on offer once that is saved, wha
   setConfigField(there, "post_text", "潮");
   for (const editor of [there, here]) expect(await saveWork(editor)).toBe(true);
   expect(stored.config).toMatchObject({ pre_text: "先写的", post_text: "潮" });
+  // The other one doesn't know yet that the text isn't there any more.
+  await offerLeft(there);
   expect((await offered(editorWith(stored.config))).words.config).toEqual({ pre_text: "存下的" });
 });
 
@@ -140,7 +143,9 @@ test("what another window is writing is left to it", async () => {
 
 test("of very many visits none is forgotten, and the newest words are on offer that aren't saved by now", async () => {
   leave([...Array(30).keys()].map(visit => [{ pre_text: `${visit}` }]));
-  const editor = editorWith({ pre_text: "29" });
+  const { saved } = editorWith({ pre_text: "29" }).state;
+  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: saved }));
+  const editor = await openEditor("u", "w");
   await offerLeft(editor);
   expect(editor.state.offer?.words.config).toEqual({ pre_text: "28" });
   expect(browser.drafts.size).toBe(29);

@@ -1,12 +1,10 @@
 import { useParams } from "react-router";
-import type { DraftView } from "../../contract/studio";
 import { ButtonLink } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
-import { siteApi } from "../requests/site-api";
 import { onceOthersLeave } from "./kept-drafts";
-import { createEditor, keepRemembering, meetOthers, offerLeft, reopen, type WorkEditor } from "./work-editor";
+import { meetOthers, offerLeft, openEditor, reopen, type WorkEditor } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
 /** The editor of one work, at "/studio/" and the work's id. */
@@ -40,10 +38,4 @@ function Editor({ id }: { id: string }) {
       <ButtonLink to="/studio">返回作品列表</ButtonLink>
     </main>
   );
-}
-
-async function openEditor(userId: string, id: string): Promise<WorkEditor> {
-  const editor = createEditor(userId, await siteApi.get<DraftView>(`/my/apps/${id}`));
-  keepRemembering(editor);
-  return editor;
 }

@@ -193,6 +193,12 @@ export const changeVoice = (editor: WorkEditor, fields: Partial<VoiceMaking>): v
 export const talkAbout = (editor: WorkEditor, field: Assist["field"], brief = ""): void =>
   changeAssist(editor, { field, brief, notice: "", error: "" });
 
+export async function openEditor(userId: string, id: string): Promise<WorkEditor> {
+  const editor = createEditor(userId, await askForWork(userId, id));
+  keepRemembering(editor);
+  return editor;
+}
+
 export function createEditor(userId: string, { app, config }: DraftView): WorkEditor {
   const saved = { app, config };
   return {
@@ -245,7 +251,7 @@ export function createEditor(userId: string, { app, config }: DraftView): WorkEd
  * on its way to them. What they hadn't saved is on offer.
  */
 export async function reopen(editor: WorkEditor): Promise<WorkEditor> {
-  const saved = await inTurn(editor, () => siteApi.get<DraftView>(`/my/apps/${editor.id}`));
+  const saved = await inTurn(editor, () => askForWork(editor.userId, editor.id));
   const kept = rememberDraft(editor);
   editor.draftKey = newDraftKey(editor.userId, editor.id);
   const { assist, replaced } = editor.state;
@@ -422,10 +428,22 @@ function draftOf({ draftKey: key, state }: WorkEditor): KeptDraft {
 export async function offerLeft(editor: WorkEditor): Promise<void> {
   const drafts = await readLeftDrafts(editor.userId, editor.id);
   const { state, draftKey } = editor;
-  const others = drafts.filter(({ key }) => key !== draftKey);
-  const news = others.filter(one => !isNothing(wordsIn(withWords(state, broughtBack(one, state)), state)));
-  change(editor, { offer: news[0] ?? null });
-  if (!isDirty(state)) for (const one of others) if (!news.includes(one)) await dropDraft(one.key);
+  change(editor, { offer: drafts.find(one => one.key !== draftKey && !isIn(state, one)) ?? null });
+}
+
+const isIn = (work: DraftView, draft: KeptDraft): boolean =>
+  isNothing(wordsIn(withWords(work, broughtBack(draft, work)), work));
+
+/**
+ * The work as the service has it, with a change. What had been left before and is in it by now, goes. Whoever knows only an older
+ * state of the work can't say that: in another window, a draft may have taken the place of just these words since.
+ */
+async function askForWork(userId: string, id: string, change?: WorkChange): Promise<DraftView> {
+  const drafts = await readLeftDrafts(userId, id);
+  const path = `/my/apps/${id}`;
+  const work = change ? await siteApi.put<DraftView>(path, change) : await siteApi.get<DraftView>(path);
+  for (const one of drafts) if (isIn(work, one)) await dropDraft(one.key);
+  return work;
 }
 
 /** `offer` is the one that the author was asked about: by their answer, another window may have left a newer one. */
@@ -532,7 +550,7 @@ export async function meetOthers(editor: WorkEditor): Promise<void> {
  * refuses the next save, and the author has both texts by opening the work anew.
  */
 async function takeOver(editor: WorkEditor): Promise<boolean> {
-  const newest = await siteApi.get<DraftView>(`/my/apps/${editor.id}`);
+  const newest = await askForWork(editor.userId, editor.id);
   const { state } = editor;
   // The creation page raises the version once for many letters.
   if (isSameTree(newest, state.saved)) return false;
@@ -596,17 +614,17 @@ const sendOverOthers = (editor: WorkEditor): Promise<Saved> =>
 
 /** Only what was written here: the creation page may be writing in the rest. */
 async function sendWork(editor: WorkEditor): Promise<Saved> {
-  const { id, state } = editor;
+  const { userId, id, state } = editor;
   const words = wordsIn(state, state.saved);
   editor.unanswered.push(words);
   const { config } = words;
   const { tags, ...fields } = words.app;
-  const saved = await siteApi.put<DraftView>(`/my/apps/${id}`, {
+  const saved = await askForWork(userId, id, {
     ...fields,
     ...(tags && { tag_ids: tags.map(tag => tag.id) }),
     config: { ...config, ...(config.pre_chat_form && { pre_chat_form: formToSave(config) }) },
     expected_version: state.app.draft_version,
-  } satisfies WorkChange);
+  });
   editor.unanswered = [];
   return { sent: state, saved };
 }
