@@ -1,4 +1,4 @@
-import type { WorkConfig } from "../contract/site-config";
+import type { RegexRule, WorkConfig } from "../contract/site-config";
 
 /** An author's replacement rule that is switched on and within its limits. */
 export interface AppliedRule {
@@ -32,10 +32,17 @@ export function rulesFor(config: WorkConfig | null | undefined, target: RewriteT
       ? target === "display"
       : target !== "display" && (row.target === "all" || (row.target || "ai") === target);
     if (!applies || row.enabled === false || !pattern) continue;
-    if (pattern.length <= 1000 && replacement.length <= 4000) rules.push({ pattern, replacement, flags });
+    if (!isTooLong(row)) rules.push({ pattern, replacement, flags });
   }
   return rules;
 }
+
+export const LONGEST_PATTERN = 1000;
+export const LONGEST_REPLACEMENT = 4000;
+
+/** Such a rule is never applied. */
+export const isTooLong = ({ pattern = "", replacement = "" }: RegexRule): boolean =>
+  pattern.length > LONGEST_PATTERN || replacement.length > LONGEST_REPLACEMENT;
 
 /** Applies every rule, however slow its pattern is. A rule that fails leaves the text to the next one. */
 export function rewriteText(text: string, rules: AppliedRule[]): string {

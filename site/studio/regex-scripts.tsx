@@ -1,6 +1,7 @@
 import { memo } from "react";
 import type { RegexRule } from "../../contract/site-config";
 import { rowKey, withRow } from "../../kit/row-keys";
+import { isTooLong, LONGEST_PATTERN, LONGEST_REPLACEMENT } from "../../story/site-regex";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
 import { Button, TextButton, Tick } from "../controls/pieces";
@@ -110,6 +111,11 @@ const Script = memo(function Script({ script, tried }: ScriptParts) {
           value={replacement}
           onChange={replacement => set({ replacement })}
         />
+        {isTooLong(script) && (
+          <p className="ui-error" role="alert">
+            表达式最多 {LONGEST_PATTERN} 字，替换文本最多 {LONGEST_REPLACEMENT} 字。更长的脚本在游玩时不会生效，请缩短。
+          </p>
+        )}
         <div className="st-row">
           <Tick
             title="仅展示：只在页面显示时替换，不改变 AI 实际内容"
