@@ -18,7 +18,7 @@ import {
   openConversation,
   placeMedia,
 } from "./conversations";
-import { deleteMessage, editMessage, saveEdit } from "./play-edits";
+import { deleteMessage, editableText, editMessage, saveEdit } from "./play-edits";
 import { chosenModel, createPlay, endIntro, fillIn, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopPlayReply } from "./play-turns";
 import { leave } from "./unsent-line";
@@ -674,6 +674,19 @@ test("a reply that was written by hand in another window isn't written anew unse
   site.models.reply("没有人应。");
   await refreshReply(play, id);
   expect(shown(play).at(-1)).toBe("没有人应。");
+});
+
+test("a reply that its writer ended with the choices is corrected and written anew as it stands", async () => {
+  const play = await visit({ world: "mist-harbor" });
+  await say(play, "敲门");
+  const { id = "", answer = "" } = play.state.messages.at(-1) ?? {};
+  await siteApi.post("/messages/edit", { id, content: answer, ...placeOf(play) });
+  await meetOthers(play);
+  expect(answer).toContain("1. ");
+  expect(editableText(play, id)).toBe(answer);
+  site.models.reply("没有人应。");
+  await refreshReply(play, id);
+  expect(play.state.refreshNote).toMatchObject({ state: "done" });
 });
 
 test("a refresh that fails isn't called done because the story has gone on elsewhere", async () => {

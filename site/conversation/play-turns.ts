@@ -140,7 +140,8 @@ function seenBy({ messages, config }: PlayState, action: string): Pick<ChatTurnR
 export function withoutChoices({ messages, config }: PlayState): MessageRow[] {
   const last = messages.at(-1);
   const list = choiceList(config?.suggested_questions ?? []);
-  if (!list || !last?.answer.endsWith(list)) return messages;
+  // In what was corrected or brought in, the same list is part of the text.
+  if (!list || !last?.answer.endsWith(list) || last.edited || last.plain_text) return messages;
   return messages.with(-1, { ...last, answer: last.answer.slice(0, -list.length) });
 }
 
