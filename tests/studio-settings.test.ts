@@ -156,7 +156,8 @@ inEachHome({ books: [book] }, home => {
     const memory = page.locator("#default-memory");
     const length = await memory.inputValue();
     await memory.click();
-    await page.mouse.wheel(0, 100);
+    // So little that the number stays under the mouse.
+    await page.mouse.wheel(0, 1);
     await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("");
     expect(await memory.inputValue()).toBe(length);
 
