@@ -339,7 +339,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     if (!holds()) return;
     const failure = { state: "failed", message: describeRequestError(error) } as const;
     // What was typed meanwhile comes with the conversation when that opens.
-    change(play, { messages: [], opening: failure, landing: { at: "start" } });
+    change(play, { opening: failure, landing: { at: "end" } });
   }
 }
 

@@ -64,9 +64,12 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const lastReply = messages.findLast(row => !row.query)?.id;
   useReadOut(play, list, openId, work === "turn", lastReply);
   const { isCharacter } = play.place;
+  // What stands there when it couldn't be opened once more can be read, and no more.
+  const isClosed = opening.state === "failed";
+  const isStory = !isCharacter && !isClosed;
   // A story that greets its readers has a message before they have said anything.
-  const isGreeted = !isCharacter && messages.length > 0 && !hasOlder && !messages.some(row => row.query);
-  const isSuggesting = isGreeted || (config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query);
+  const isGreeted = isStory && messages.length > 0 && !hasOlder && !messages.some(row => row.query);
+  const isSuggesting = isGreeted || (config.suggest_after_answer && isStory && !messages.at(-1)?.query);
   const questions = isSuggesting ? config.suggested_questions : [];
   // A story with choices ends its reply with them, numbered.
   const choices = choiceList(questions);
@@ -97,14 +100,13 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
     >
       <NearnessContext value={nearness}>
         {beginning}
-        {opening.state === "failed" && <Unopened play={play} message={opening.message} />}
         {messages.map((row, index) => (
           <Message
             key={row.id}
             play={play}
             row={row}
             texts={texts}
-            hasTools={hasTools}
+            hasTools={hasTools && !isClosed}
             tools={tools}
             onOpen={onOpen}
             isLast={row.id === lastAction || row.id === lastReply}
@@ -115,6 +117,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
             isPrinting={isPrinting}
           />
         ))}
+        {isClosed && <Unopened play={play} message={opening.message} />}
         {unfinished && (
           <article className="msg bot unfinished">
             <MessageText text={unfinished} texts={texts} />

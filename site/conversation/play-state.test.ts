@@ -502,6 +502,17 @@ test("a conversation that can't be opened shows no other one's messages", async 
   });
 });
 
+test("a story stays on the page when its reader wants a new one and nothing can be reached", async () => {
+  const play = await visit();
+  await say(play, "看海");
+  const { messages } = play.state;
+  const down = ["POST /apps/conversations", "GET /conversations/messages"];
+  const ends = down.map(line => site.order(line, { refuse: [503, "稍后再试。"] }));
+  await beginConversation(play);
+  for (const end of ends) end();
+  expect(play.state).toMatchObject({ messages, opening: { state: "failed" } });
+});
+
 test("a world without conversations begins one, and asks who the reader is only there", async () => {
   const requests = site.record();
   await visit();
