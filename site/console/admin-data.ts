@@ -118,6 +118,10 @@ export interface Listed<Item> {
   page: number;
 }
 
+/** What a card showed before says nothing of the part that is asked for, as long as that hasn't come. */
+export const isNone = (items: unknown[] | undefined, { isLoading, failure }: Loaded<unknown>): boolean =>
+  items?.length === 0 && !isLoading && !failure;
+
 export const pagesOf = (total: number, size: number): number => Math.max(Math.ceil(total / size), 1);
 
 /** A page that has emptied meanwhile gives way to the last one. */

@@ -2,7 +2,7 @@ import type { KeptTicket } from "../../contract/administration";
 import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { isOutdated, siteApi } from "../requests/site-api";
-import { type AdminData, useAdmin, useCard, useCardState } from "./admin-data";
+import { type AdminData, isNone, useAdmin, useCard, useCardState } from "./admin-data";
 import { Decision, dateTime, Tag } from "./console-pieces";
 
 const filters = [
@@ -16,13 +16,11 @@ const filters = [
 export function Feedback() {
   const chosen = useCardState("feedback", { status: "" });
   const { status } = usePart(chosen, state => state);
-  const { value, isLoading, failure } = useCard(
-    "feedback",
-    () => siteApi.list<KeptTicket>("/admin/feedback", { status: chosen.state.status }),
-    { part: status },
-  );
+  const card = useCard("feedback", () => siteApi.list<KeptTicket>("/admin/feedback", { status: chosen.state.status }), {
+    part: status,
+  });
   // What is on its way may hold others still.
-  const shown = value?.filter(ticket => !status || ticket.status === status);
+  const shown = card.value?.filter(ticket => !status || ticket.status === status);
   return (
     <section className="ad-card" id="feedback">
       <header>
@@ -42,7 +40,7 @@ export function Feedback() {
           <Ticket key={ticket.id} ticket={ticket} />
         ))}
       </ul>
-      {shown?.length === 0 && !isLoading && !failure && <p className="ad-line">暂无反馈</p>}
+      {isNone(shown, card) && <p className="ad-line">暂无反馈</p>}
     </section>
   );
 }

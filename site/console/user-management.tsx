@@ -7,7 +7,7 @@ import { Button, TextButton } from "../controls/pieces";
 import { change, type Store, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
-import { askPage, carryOut, type Listed, useAdmin, useCard, useCardState } from "./admin-data";
+import { askPage, carryOut, isNone, type Listed, useAdmin, useCard, useCardState } from "./admin-data";
 import { Decision, dateOf, Pager, SearchField, Tag } from "./console-pieces";
 
 const PAGE_SIZE = 10;
@@ -107,7 +107,7 @@ export function UserManagement() {
               </tr>
             );
           })}
-          {items?.length === 0 && (
+          {isNone(items, card) && (
             <tr>
               <td colSpan={8}>没有匹配的用户</td>
             </tr>

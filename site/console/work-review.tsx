@@ -4,7 +4,16 @@ import { TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, askPage, type Listed, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
+import {
+  type AdminData,
+  askPage,
+  isNone,
+  type Listed,
+  reloadQuietly,
+  useAdmin,
+  useCard,
+  useCardState,
+} from "./admin-data";
 import { Decision, Deed, Pager, SearchField, Tag } from "./console-pieces";
 import { WorkInspector } from "./work-inspector";
 
@@ -62,7 +71,7 @@ export function WorkReview() {
           </li>
         ))}
       </ul>
-      {items?.length === 0 && <p className="ad-line">暂无作品</p>}
+      {isNone(items, card) && <p className="ad-line">暂无作品</p>}
       <Pager {...{ state, card }} size={PAGE_SIZE} unit=" 个作品" />
       {opened && (
         <WorkInspector
