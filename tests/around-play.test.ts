@@ -224,7 +224,13 @@ inEachHome({ books: [book], saves }, home => {
     await page.getByText(/已识别 \d+ 轮对话/).waitFor();
     const keeps = page.getByLabel("保留不完整回合并导入");
     if (await keeps.count()) await keeps.check();
-    await page.getByLabel("新会话名称").fill("抄本");
+    const name = page.getByLabel("新会话名称");
+    await name.fill("抄本");
+    // Whoever sends it by key and is refused goes on in the name.
+    await page.route("**/conversations/import", request => request.abort(), { times: 1 });
+    await name.press("Enter");
+    await page.locator(".l-transcript [role=alert]").waitFor();
+    expect(await name.evaluate(field => field === document.activeElement)).toBe(true);
     await press("导入为新会话");
     await page.getByText("已打开新会话").waitFor();
     expect(await page.locator(".wr-session[aria-pressed=true]").innerText()).toBe("抄本");

@@ -179,7 +179,7 @@ function ImportForm({ report, choice, onChange, creating }: FormProps) {
           maxLength={150}
           translate="no"
           value={name}
-          disabled={creating.isBusy}
+          readOnly={creating.isBusy}
           onChange={event => onChange({ name: event.target.value })}
         />
       </label>
