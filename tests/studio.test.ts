@@ -191,8 +191,9 @@ inEachHome({ books: [book] }, home => {
   /** Lets a save wait until it is released. */
   async function holdSave(): Promise<() => Promise<void>> {
     let release = () => {};
+    const released = new Promise<void>(done => (release = done));
     await page.route("**/api/my/apps/*", async route => {
-      if (route.request().method() === "PUT") await new Promise<void>(done => (release = done));
+      if (route.request().method() === "PUT") await released;
       await route.continue();
     });
     return async () => {
