@@ -223,6 +223,25 @@ test("words that aren't saved outlast the way to another page of the site", asyn
   await expect.poll(() => summary.inputValue()).toBe("炉子凉了。");
 });
 
+test("a correction outlasts the way to another page also when another tab corrects something in the same story", async () => {
+  const { page, visit } = await web.another(true);
+  web.site.models.reply("灯还亮着。");
+  await visit("/play/mist-harbor", "new@example.com");
+  await say(page, "点灯");
+  await page.getByText("灯还亮着").waitFor();
+  const tab = await page.context().newPage();
+  await tab.goto(page.url());
+  for (const one of [tab, page]) {
+    await one.getByRole("button", { name: "✏ 编辑" }).last().click();
+    await one.getByLabel("修改回复").fill(one === tab ? "灯灭了。" : "灯没有灭。");
+  }
+  await page.getByRole("link", { name: "签到" }).first().click();
+  await page.getByLabel("修改回复").waitFor({ state: "detached" });
+  await page.goBack();
+  await expect.poll(() => page.getByLabel("修改回复").inputValue()).toBe("灯没有灭。");
+  await page.context().close();
+});
+
 test("whoever reads another story isn't led back to a correction that a closed tab has left", async () => {
   const { site, another } = web;
   site.models.reply("炉子灭了。");

@@ -1,5 +1,5 @@
 import { holdName, onceLeft } from "../requests/hold-name";
-import { dropMark, keepMark, readMark } from "../requests/lasting-marks";
+import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-marks";
 import { openConversation } from "./conversations";
 import { focusDraft } from "./draft-box";
 import { findMessage, showPlace } from "./find-message";
@@ -7,13 +7,12 @@ import { editableText, goOnEditing, isChanged } from "./play-edits";
 import { editKey } from "./play-place";
 import { type Editing, type Play, sameView } from "./play-state";
 
-/**
- * Notes a correction while it is being written, should its page end before it is saved. Of two pages that correct something
- * in one conversation the first one has that place. Gives what ends the noting.
- */
+/** Notes a correction while it is being written, should its page end before it is saved. Gives what ends the noting. */
 export function noteEditing(play: Play): () => void {
-  const key = editKey(play.place, play.state.openId);
-  const end = new AbortController();
+  // Several pages may correct something in one conversation.
+  const key = `${editKey(play.place, play.state.openId)}_${crypto.randomUUID()}`;
+  // Before another page can see the mark.
+  const held = holdName(key);
   let noted: Editing | undefined;
   const note = () => {
     const { editing } = play.state;
@@ -22,45 +21,42 @@ export function noteEditing(play: Play): () => void {
     if (isChanged(editing)) keepMark(key, editing);
     else dropMark(key);
   };
-  const held = holdName(key, { signal: end.signal });
-  void held.then(async leave => {
-    // What a page has left that is gone comes first.
-    if (!leave || (await readMark(key)) || end.signal.aborted) return;
-    play.listeners.add(note);
-    note();
-  });
+  play.listeners.add(note);
+  note();
   return () => {
-    end.abort();
+    play.listeners.delete(note);
     // Whoever has gone to another page over it finds it here again, unless it is just being saved.
-    if (play.listeners.delete(note) && (play.visit || play.state.editing?.isSaving)) dropMark(key);
+    if (play.visit || play.state.editing?.isSaving) dropMark(key);
     void held.then(leave => leave?.());
   };
 }
 
-/** Opens the correction again that a page has left which is gone. */
+/** Opens a correction again that a page has left which is gone. Another one waits for the next time. */
 export async function resumeEditing(play: Play): Promise<void> {
   const key = editKey(play.place, play.state.openId);
   const holds = sameView(play);
-  if (!(await readMark(key))) return;
-  const leave = await holdName(key, onceLeft());
-  if (!leave) return; // somebody is writing it
-  const editing = await takeLeft(play, key, holds).finally(leave);
+  for (const name of await allMarks()) if (name.startsWith(key)) void resume(play, name, holds);
+}
+
+async function resume(play: Play, name: string, holds: () => boolean): Promise<void> {
+  const leave = await holdName(name, onceLeft());
+  // Else somebody is writing it.
+  if (leave) await takeLeft(play, name, holds).finally(leave);
+}
+
+async function takeLeft(play: Play, name: string, holds: () => boolean): Promise<void> {
+  const mark = await readMark<Editing>(name);
+  const editing: Editing | undefined = typeof mark === "string" ? JSON.parse(mark) : mark;
+  // Its message may stand further back than the page begins, or be gone.
+  if (editing && holds() && editableText(play, editing.id) === undefined)
+    await openConversation(play, play.state.openId, { reach: editing.id }).catch(() => {});
+  if (!editing || !holds() || play.state.editing) return;
+  dropMark(name);
   // It may have been stored after all.
-  if (!editing || editableText(play, editing.id) === editing.text) return;
+  if (editableText(play, editing.id) === editing.text) return;
   const isWriting = play.line.telling.isDue();
   goOnEditing(play, editing);
   const message = await findMessage(editing.id);
   if (message) showPlace(message);
   if (isWriting) focusDraft();
-}
-
-async function takeLeft(play: Play, key: string, holds: () => boolean): Promise<Editing | null> {
-  const mark = await readMark<Editing>(key);
-  const editing: Editing | undefined = typeof mark === "string" ? JSON.parse(mark) : mark;
-  // Its message may stand further back than the page begins, or be gone.
-  if (editing && holds() && editableText(play, editing.id) === undefined)
-    await openConversation(play, play.state.openId, { reach: editing.id }).catch(() => {});
-  if (!holds() || play.state.editing) return null;
-  dropMark(key);
-  return editing ?? null;
 }
