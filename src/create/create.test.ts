@@ -40,3 +40,15 @@ test("a row opens and others stay open right after another window has saved", ()
   open(rows[1]);
   expect(rows.map(row => row.isConnected && row.querySelector("input")?.value)).toEqual(["/甲", "/乙"]);
 });
+
+test("what another window saves while an author sets up the narration stays, beside what they write", () => {
+  const { draft, root } = openDraft({ memory_limit: 15 });
+  root.querySelector<HTMLElement>("[data-act=advanced]")?.click();
+  root.querySelector<HTMLElement>("[data-act=tab][data-id=structure]")?.click();
+  root.querySelector<HTMLElement>("[data-act=rules-narration]")?.click();
+  const form = document.querySelector("dialog form") as HTMLFormElement;
+  draft.book = { ...structuredClone(draft.book), siteConfig: { memory_limit: 30 }, language: "en" };
+  (form.elements.namedItem("style") as HTMLInputElement).value = "冷峻";
+  form.requestSubmit();
+  expect(draft.book).toMatchObject({ siteConfig: { memory_limit: 30 }, language: "en", narration: { style: "冷峻" } });
+});

@@ -1,9 +1,10 @@
+import { isSameTree } from "../../contract/clone-tree";
 import type { Book, Draft, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
 import { type Fields, isRecord, isRecords, parseJson, recordsOf, textOf } from "../../contract/loose-values";
 import { keepEntries } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { choices, lists, type Option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
-import { html, type Markup } from "../../kit/markup";
+import { element, html, type Markup } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog, dotted } from "../../kit/world-ui";
 import { parseFlagText } from "../../story/author-model";
@@ -112,12 +113,14 @@ export async function rulesAction(
   done: () => void,
 ): Promise<void> {
   const { book } = draft;
-  const open = (title: string, body: Markup, edit: (form: FormData, book: Book) => Partial<Book>) => {
+  const open = (title: string, body: (book: Book) => Markup, edit: (form: FormData, book: Book) => Partial<Book>) => {
+    const untouched = () => new FormData(element<HTMLFormElement>(html`<form>${body(draft.book)}</form>`));
+    const shown = untouched();
     const box = dialog(
       title,
-      html`<div class="la-form">${body}</div>`,
+      html`<div class="la-form">${body(book)}</div>`,
       form => {
-        applyRules(draft.book, edit(form, draft.book));
+        applyRules(draft.book, edit(laidOver(untouched(), form, shown), draft.book));
         done();
       },
       "应用设置",
@@ -126,23 +129,36 @@ export async function rulesAction(
   };
   switch (key) {
     case "rules-openings":
-      return open("开场配置", openingsForm(book), readOpenings);
-    case "rules-identity":
-      return open("身份字段", identityForm(book.identityFields?.find(one => one.id === id)), (form, now) =>
-        readIdentity(form, now, id),
+      return open("开场配置", openingsForm, readOpenings);
+    case "rules-identity": {
+      // One that has gone meanwhile comes back as it was.
+      const fieldIn = (now: Book) => [now, book].flatMap(one => one.identityFields ?? []).find(one => one.id === id);
+      return open(
+        "身份字段",
+        now => identityForm(fieldIn(now)),
+        (form, now) => readIdentity(form, now, id),
       );
+    }
     case "rules-entry":
-      return open("世界条目", entryForm(book, id), (form, now) => readEntry(form, now, id));
+      return open(
+        "世界条目",
+        now => entryForm(now, id),
+        (form, now) => readEntry(form, now, id),
+      );
     case "rules-panel":
-      return open("状态面板", panelForm(book.panels?.[Number(id || -1)]), (form, now) => ({
-        panels: replaced(now.panels ?? [], id ? Number(id) : -1, readPanel(form)),
-      }));
+      return open(
+        "状态面板",
+        now => panelForm(now.panels?.[Number(id || -1)]),
+        (form, now) => ({ panels: replaced(now.panels ?? [], id ? Number(id) : -1, readPanel(form)) }),
+      );
     case "rules-narration":
-      return open("叙事设置", narrationForm(book), readNarration);
+      return open("叙事设置", narrationForm, readNarration);
     case "rules-batch":
-      return open("批量导入条目", area("json", "条目 JSON 数组", EXAMPLE, 8), (form, now) => ({
-        worldEntries: [...(now.worldEntries ?? []), ...readBatch(trimmedEntry(form, "json"))],
-      }));
+      return open(
+        "批量导入条目",
+        () => area("json", "条目 JSON 数组", EXAMPLE, 8),
+        (form, now) => ({ worldEntries: [...(now.worldEntries ?? []), ...readBatch(trimmedEntry(form, "json"))] }),
+      );
     case "rules-legacy":
       return convertLegacy(draft, done);
     case "rules-compare":
@@ -156,6 +172,17 @@ export async function rulesAction(
       done();
     }
   }
+}
+
+/** The newest entries with what an author has changed in those that they were shown. Another window may have saved since. */
+function laidOver(newest: FormData, written: FormData, shown: FormData): FormData {
+  for (const name of new Set([...written.keys(), ...shown.keys()])) {
+    const entries = written.getAll(name);
+    if (isSameTree(entries, shown.getAll(name))) continue;
+    newest.delete(name);
+    for (const entry of entries) newest.append(name, entry);
+  }
+  return newest;
 }
 
 export function removeRule(book: Book, key: string, id: string): void {
