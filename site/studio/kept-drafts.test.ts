@@ -132,6 +132,14 @@ test("whoever declines a draft keeps the one that another window has left meanwh
   expect([[...browser.drafts.keys()], editor.state.offer]).toEqual([["1"], second]);
 });
 
+test("a text that a window would take for saved is on offer only where it is known not to be", async () => {
+  leave([[{ pre_text: "存过的" }]]);
+  const editor = editorWith({ pre_text: "存过的" });
+  setConfigField(editor, "pre_text", "还在写的");
+  expect(await offered(editor)).toBeNull();
+  expect((await offered(editorWith({ pre_text: "别处存的" }))).words.config).toEqual({ pre_text: "存过的" });
+});
+
 test("what another window is writing is left to it", async () => {
   leave([[{ pre_text: "先写的" }], [{ pre_text: "还在写的" }], [{ pre_text: "" }]]);
   browser.open = ["1", "2"];

@@ -254,6 +254,7 @@ export async function reopen(editor: WorkEditor): Promise<WorkEditor> {
   const saved = await inTurn(editor, () => askForWork(editor.userId, editor.id));
   const kept = rememberDraft(editor);
   editor.draftKey = newDraftKey(editor.userId, editor.id);
+  editor.unanswered = [];
   const { assist, replaced } = editor.state;
   changeWork(editor, {
     ...saved,
@@ -428,7 +429,9 @@ function draftOf({ draftKey: key, state }: WorkEditor): KeptDraft {
 export async function offerLeft(editor: WorkEditor): Promise<void> {
   const drafts = await readLeftDrafts(editor.userId, editor.id);
   const { state, draftKey } = editor;
-  change(editor, { offer: drafts.find(one => one.key !== draftKey && !isIn(state, one)) ?? null });
+  // What this window still takes for saved, though another one has saved since, it wouldn't keep once it is back.
+  const isHere = (draft: KeptDraft) => isIn(state, draft) || isIn(state.saved, draft);
+  change(editor, { offer: drafts.find(one => one.key !== draftKey && !isHere(one)) ?? null });
 }
 
 const isIn = (work: DraftView, draft: KeptDraft): boolean =>
