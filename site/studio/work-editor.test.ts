@@ -99,6 +99,19 @@ test("an author hears that their work was deleted elsewhere, but not that a look
   expect([editor.state.error, editor.state.isGone]).toEqual(["作品不存在或已删除。", true]);
 });
 
+test("whoever saves a work that was deleted elsewhere isn't told that a draft of it would stay, unless it is there again", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const editor = editorWith({ pre_text: "" });
+  const { saved } = editor.state;
+  setConfigField(editor, "pre_text", "潮");
+  vi.stubGlobal("fetch", async () => Response.json({ code: 404, msg: "作品不存在或已删除。" }));
+  await saveWork(editor);
+  expect(editor.state.isGone).toBe(true);
+  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: saved }));
+  await meetOthers(editor);
+  expect(editor.state.isGone).toBe(false);
+});
+
 test("an author whose save got no answer writes on in the same text, and saves it", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const editor = editorWith({ pre_text: "" });

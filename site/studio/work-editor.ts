@@ -529,9 +529,13 @@ export const lacksPrompt = ({ app, config }: DraftView): boolean =>
 
 // what others have saved
 
+/** Each answer also says whether there still is such a work. */
 function inTurn<Answer>(editor: WorkEditor, ask: () => Promise<Answer>): Promise<Answer> {
   const answer = editor.exchange.then(ask);
-  editor.exchange = answer.catch(() => {});
+  editor.exchange = answer.then(
+    () => change(editor, { isGone: false }),
+    error => error instanceof RequestFailure && error.code === 404 && change(editor, { isGone: true }),
+  );
   return answer;
 }
 
@@ -543,7 +547,6 @@ export async function meetOthers(editor: WorkEditor): Promise<void> {
     // Nobody waits for it. What the service says of the work matters, a broken connection doesn't.
     if (!(error instanceof RequestFailure)) return;
     tellFailure(editor, error);
-    change(editor, { isGone: error.code === 404 });
   }
   await offerLeft(editor);
 }
