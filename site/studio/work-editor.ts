@@ -254,7 +254,6 @@ export async function reopen(editor: WorkEditor): Promise<WorkEditor> {
   const saved = await inTurn(editor, () => askForWork(editor.userId, editor.id));
   const kept = rememberDraft(editor);
   editor.draftKey = newDraftKey(editor.userId, editor.id);
-  editor.unanswered = [];
   const { assist, replaced } = editor.state;
   changeWork(editor, {
     ...saved,
@@ -614,6 +613,8 @@ interface Saved {
 /** Tries again over what others have saved since, who may be writing all the while. */
 const sendOverOthers = (editor: WorkEditor): Promise<Saved> =>
   sendWork(editor).catch(async error => {
+    // The service has said that it doesn't have them.
+    if (error instanceof RequestFailure) editor.unanswered.pop();
     if (!(await takeOver(editor))) throw error;
     return sendOverOthers(editor);
   });
