@@ -6,7 +6,7 @@ import { sound } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
 import { newProfile, removeProfile, say } from "./harness";
 import { ask } from "./homes";
-import { openWeb, type WebPage } from "./web-page";
+import { isKept, openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;
 beforeAll(async () => void (web = await openWeb()));
@@ -239,6 +239,25 @@ test("a correction outlasts the way to another page also when another tab correc
   await page.getByLabel("修改回复").waitFor({ state: "detached" });
   await page.goBack();
   await expect.poll(() => page.getByLabel("修改回复").inputValue()).toBe("灯没有灭。");
+  await page.context().close();
+});
+
+test("a correction that turns out not to be saved stands there again for whoever has gone to another page", async () => {
+  const { page, visit } = await web.another(true);
+  web.site.models.reply("灯还亮着。");
+  await visit("/play/mist-harbor", "new@example.com");
+  await say(page, "点灯");
+  await page.getByRole("button", { name: "✏ 编辑" }).last().click();
+  const field = page.getByLabel("修改回复");
+  await field.fill("灯灭了。");
+  const answer = web.site.hold("POST /messages/edit", [503, "稍后再试。"]);
+  await page.getByRole("button", { name: "保存", exact: true }).click();
+  await page.getByRole("link", { name: "签到" }).first().click();
+  await field.waitFor({ state: "detached" });
+  answer();
+  await isKept(page, "灯灭了。");
+  await page.goBack();
+  await expect.poll(() => field.inputValue()).toBe("灯灭了。");
   await page.context().close();
 });
 

@@ -9,11 +9,12 @@ import type {
 import { ask } from "../controls/ask";
 import { copyComing, succeeds } from "../controls/copy";
 import { change } from "../controls/store";
+import { keepMark } from "../requests/lasting-marks";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
 import { readOn } from "./draft-box";
 import { valuesIn } from "./intro-form";
-import { type PlayPlace, placeFields } from "./play-place";
+import { editKey, type PlayPlace, placeFields } from "./play-place";
 import { type Editing, leaveDeleted, type Play, sameView, writingWishes } from "./play-state";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
@@ -75,6 +76,8 @@ export async function saveEdit(play: Play): Promise<void> {
     }
   } catch (error) {
     await lookAnew(play, holds);
+    // Whoever has gone to another page meanwhile finds it when they come back.
+    if (!play.visit && play.state.editing?.id === id) keepMark(editKey(play.place, play.state.openId), editing);
     if (!holds()) return;
     change(play, { alert: signal.aborted ? "" : describeRequestError(error) });
     // Another message may be in the editor by now.
