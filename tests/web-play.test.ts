@@ -285,6 +285,24 @@ test("whoever reads another story isn't led back to a correction that a closed t
   await other.page.close();
 });
 
+test("a memory that is saved while the story goes on leaves the choices that stand there by then", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/play/mist-harbor", "new@example.com");
+  const [reply, memory] = ["POST /apps/chat-messages", "POST /conversations/memory"].map(line => web.site.hold(line));
+  await page.getByRole("button", { name: "循着潮尺，去找水文站" }).click();
+  await page.getByRole("button", { name: "记忆强化" }).click();
+  await page.getByLabel("启用自动总结").click();
+  await page.getByRole("button", { name: "保存确认" }).click();
+  reply?.();
+  const choices = page.locator(".l-next button");
+  await choices.first().waitFor({ state: "attached" });
+  const now = await choices.allTextContents();
+  memory?.();
+  await page.getByText("已保存到本次轮回").waitFor();
+  expect(await choices.allTextContents()).toEqual(now);
+  await page.context().close();
+});
+
 test("a correction whose message is gone stands in the draft", async () => {
   const { page, site, visit } = web;
   site.models.reply("炉子响了一声。");

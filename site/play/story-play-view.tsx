@@ -192,7 +192,7 @@ interface DialogParts extends ComponentProps<typeof ChatSettings> {
 }
 
 function PlayDialog({ dialog, ...parts }: DialogParts) {
-  const { play, config, onClose } = parts;
+  const { play, onClose } = parts;
   const openId = usePart(play, state => state.openId);
   return (
     <>
@@ -213,9 +213,11 @@ function PlayDialog({ dialog, ...parts }: DialogParts) {
           key={openId}
           conversation={openId}
           reach={message => openConversation(play, openId, { reach: message })}
-          onSaved={({ summary_on, world_on }) =>
-            change(play, { config: { ...config, memory_enabled: !!(summary_on || world_on) } })
-          }
+          onSaved={({ summary_on, world_on }) => {
+            // The story may have gone on since the page was drawn.
+            const { config } = play.state;
+            change(play, { config: config && { ...config, memory_enabled: !!(summary_on || world_on) } });
+          }}
           onClose={onClose}
         />
       )}
