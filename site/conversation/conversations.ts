@@ -192,6 +192,8 @@ export async function beginConversation(play: Play): Promise<void> {
   if ((await play.stopEditing?.()) === false) return;
   const { openId, opening } = play.state;
   const isLeaving = opening.state === "ready";
+  /** Whoever has opened another one meanwhile stays there. */
+  const isWanted = () => play.visit === visit && (!isLeaving || play.state.openId === openId);
   if (isLeaving) {
     // What is typed from now on belongs to the new one.
     leave(play.line);
@@ -204,10 +206,12 @@ export async function beginConversation(play: Play): Promise<void> {
     if (!inPreviewScope(place, made)) throw new Error("会话模式不匹配，请重新打开预览。");
     const others = play.state.conversations.filter(({ id }) => id !== made.id);
     change(play, { conversations: [made, ...others] });
-    await openConversation(play, made.id, { isNew: true });
+    // Whoever leaves the form untouched finds it again, too.
+    if (!place.isCharacter) remember(sheetKey(place, made.id), "{}");
+    if (isWanted()) await openConversation(play, made.id, { isNew: true });
   } catch (error) {
-    if (play.visit !== visit) return;
-    if (isLeaving && play.state.openId === openId) {
+    if (!isWanted()) return;
+    if (isLeaving) {
       change(play, { opening: { state: "none" } });
       await openConversation(play, openId);
     }
@@ -276,8 +280,6 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
-  // Whoever leaves the form untouched finds it again, too.
-  if (isNew && !introDone) remember(sheetKey(place, id), "{}");
   const showIntro = isNew || !!recall(sheetKey(place, id));
   const opening = { state: "loading" } as const;
   change(play, {

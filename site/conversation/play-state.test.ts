@@ -628,6 +628,22 @@ test("what comes of a press in one conversation changes nothing at another", asy
   expect(play.state.backdrop).toEqual({ message: "earlier", item: "灯" });
 });
 
+test("whoever opens another conversation while a new one is being made stays there, and finds that in the list", async () => {
+  const play = await visit();
+  const { openId } = play.state;
+  await beginConversation(play);
+  const answer = site.hold("POST /apps/conversations");
+  const begun = beginConversation(play);
+  await until(play, ({ opening }) => opening.state === "loading");
+  await openConversation(play, openId);
+  answer();
+  await begun;
+  expect(play.state).toMatchObject({ openId, opening: { state: "ready" } });
+  expect(play.state.conversations).toHaveLength(3);
+  await openConversation(play, play.state.conversations[0]?.id ?? "");
+  expect(play.state.showIntro).toBe(true);
+});
+
 test("no correction begins that a new conversation would take away", async () => {
   const play = await visit();
   await say(play, "敲门");
