@@ -12,7 +12,7 @@ import { encodeBase64 } from "../../story/media-bytes";
 import { fileName } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 import { replyTo } from "./bond-replies";
-import { changeBond, pageOf, showChange, workOf } from "./bonds-page";
+import { changeBond, pageOf, showChange, sourceSave, workOf } from "./bonds-page";
 import { closeMicrophone, openMicrophone, recordUtterance } from "./companion-voice";
 import { mailOptions } from "./letters";
 
@@ -104,7 +104,7 @@ function remove(ctx: PageContext, bond: Bond): void {
   const { db, writes } = ctx;
   const confirm = dialog(
     "删除这段羁绊？",
-    html`<p>将删除当前联系人的 ${bond.messages.length} 条聊天记录和 ${bond.memories.length} 条共同记忆。你仍可从原存档重新邀请。</p>`,
+    html`<p>将删除当前联系人的 ${bond.messages.length} 条聊天记录和 ${bond.memories.length} 条共同记忆。${sourceSave(db, bond) && "你仍可从原存档重新邀请。"}</p>`,
     async () => {
       replyTo(bond)?.abort.abort();
       await writes.turn(async writes => {
