@@ -90,7 +90,8 @@ export function showVersion(ctx: PageContext, book: Book): void {
   const { db } = ctx;
   const latest = latestBooks(versionsOf(ctx, book))[0] ?? book;
   const saves = db.saves.filter(
-    ({ bookId, version }) => bookId === book.id && String(version) === String(book.version),
+    ({ bookId, version, replicaDeleted }) =>
+      bookId === book.id && String(version) === String(book.version) && !replicaDeleted,
   );
   const { source } = book;
   const box = dialog(
@@ -130,6 +131,8 @@ async function offerMove(ctx: PageContext, save: Save, book: Book): Promise<bool
 
 /** A copy of a playthrough that goes on in another version of its book. */
 export function movedSave(save: Save, book: Book): Save {
+  // Its copy would be as deleted as it is.
+  if (save.replicaDeleted) throw new Error("存档已移除。");
   const nodes = new Set(book.nodes.map(({ id }) => id));
   const people = new Set(book.characters.map(({ id }) => id));
   if (!save.turns.every(({ nodeId, encounters }) => nodes.has(nodeId) && encounters.every(id => people.has(id))))
