@@ -1,5 +1,5 @@
-import type { Book } from "../contract/library";
-import type { PageContext } from "../kit/page-context";
+import type { Book, Library } from "../contract/library";
+import type { PageContext, Writes } from "../kit/page-context";
 import { portableWorld } from "../story/author-model";
 import { withEmbeddedMedia } from "../story/embedded-media";
 import { type ConflictClass, conflictOf } from "../story/package-world";
@@ -29,7 +29,14 @@ export function commitBook({ db, writes }: Pick<PageContext, "db" | "writes">, w
     const conflict = await classify(db.books, world);
     if (conflict === "identical") return false;
     if (conflict === "collision") throw new Error("这个版本已存在，请为更新填写新的版本号。");
-    await writes.insert(db.books, world);
+    // At once they go out in one write: both, or none.
+    await Promise.all([writes.insert(db.books, world), bringBack(db, writes, world)]);
     return true;
   });
+}
+
+/** The next version of an archived world shows it on the shelf again. */
+export async function bringBack({ settings }: Library, writes: Writes, { id }: Book): Promise<void> {
+  const marks = settings.worldLibrary?.[id];
+  if (marks?.archived) await writes.change(marks, { archived: false });
 }

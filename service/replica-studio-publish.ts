@@ -7,7 +7,7 @@ import { type PublishAnswer, SHORTEST_PROMPT } from "../contract/studio";
 import { unixNow, unixSeconds } from "../contract/unix-time";
 import { failureText } from "../kit/failures";
 import type { PageContext, Writes } from "../kit/page-context";
-import { commitBook } from "../library/publishing";
+import { bringBack, commitBook } from "../library/publishing";
 import { takeOut } from "../library/take-out";
 import { nextVersion } from "../story/author-model";
 import { publicWorld, uid, validateWorld } from "../story/package-world";
@@ -75,7 +75,7 @@ function checkFinished(book: Book): void {
 }
 
 /** Puts a job's book onto the shelf. It stands there at once, before it is stored. */
-function materialize({ db }: Pick<Context, "db">, writes: Writes, draft: Draft, job: StudioJob): Promise<void> {
+async function materialize({ db }: Pick<Context, "db">, writes: Writes, draft: Draft, job: StudioJob): Promise<void> {
   const { book, replicaStudio } = draft;
   const { version: oldVersion } = book;
   const version = shelfVersion(db.books, job.book);
@@ -95,7 +95,8 @@ function materialize({ db }: Pick<Context, "db">, writes: Writes, draft: Draft, 
     book.version = oldVersion;
     draft.replicaStudio = replicaStudio;
   };
-  return writes.saveOrUndo(undo, [db.books, "length"], [draft, "book", "replicaStudio"]);
+  const saving = writes.saveOrUndo(undo, [db.books, "length"], [draft, "book", "replicaStudio"]);
+  await Promise.all([saving, bringBack(db, writes, edition)]);
 }
 
 /** Versions on the shelf that are the work's own. Of one that was published without the studio all are. */

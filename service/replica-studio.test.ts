@@ -182,6 +182,20 @@ test("publishes the next free version, and takes back only what it has published
   expect(service.db.drafts).toEqual([]);
 });
 
+test("a new version brings an archived world back onto the shelf, unless it can't be stored", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const marks = { archived: true };
+  service.db.settings.worldLibrary = { [id]: marks };
+  const publish = () => service.ask(`POST /my/apps/${id}/publish`);
+  service.failSaves("磁盘已满");
+  await expect(publish()).rejects.toThrow("磁盘已满");
+  expect(marks.archived).toBe(true);
+  service.failSaves();
+  await publish();
+  expect(marks.archived).toBe(false);
+});
+
 test("a work that was published without the studio goes off the shelf with its draft, and one uninstalled can still go", async () => {
   const book = smallBook();
   const draft: Draft = { id: book.id, updatedAt: "", mode: "simple", book };

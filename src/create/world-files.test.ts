@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { Book, Library } from "../../contract/library";
+import type { Book } from "../../contract/library";
 import { classify, commitBook } from "../../library/publishing";
 import { createWrites } from "../../library/writes";
-import { smallBook } from "../../story/fixtures";
+import { smallBook, smallLibrary } from "../../story/fixtures";
 import { worldFileName } from "./world-files";
 
 const names: [title: string, version: string | number, name: string][] = [
@@ -16,7 +16,7 @@ test.each(names)("a file for %j", (title, version, name) => {
 });
 
 function shelf(books: Book[], save = async () => {}) {
-  const db = { books } as Library;
+  const db = smallLibrary({ books });
   return { db, writes: createWrites(db, save) };
 }
 

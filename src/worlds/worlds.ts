@@ -9,7 +9,7 @@ import { showTexts } from "../../kit/reply-text";
 import { pageActions, pageState } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
 import { titleOf } from "../../kit/world-titles";
-import { button, saveDraft } from "../../kit/world-ui";
+import { button } from "../../kit/world-ui";
 import { novelRequest, savedNovelRequest } from "../../service/save-novel";
 import { startSave } from "../../story/world-engine";
 import {
@@ -35,7 +35,7 @@ import {
 } from "./shelf-searches";
 import { playMotionCover } from "./site-media";
 import { worldDetail } from "./world-detail";
-import { prefs, startDialog } from "./world-options";
+import { startDialog } from "./world-options";
 import { renderReader } from "./world-reader";
 
 /** Where the user is on the shelf. It lives as long as the window's page. */
@@ -199,9 +199,6 @@ export function connectWorlds(ctx: PageContext): void {
 /** Shows what has come in: a new world first on the whole shelf, one that was there already by itself. */
 function showImportedWorld(ctx: PageContext, book: Book, alreadyOnShelf: boolean): void {
   const shelf = shelfOf(ctx.db);
-  // The next version of an archived world brings it back.
-  const marks = prefs(ctx, book.id);
-  if (marks.archived && !alreadyOnShelf) saveDraft(ctx, marks, "archived", false);
   Object.assign(shelf, shelfCriteria({ sort: "最近添加" }), {
     screen: alreadyOnShelf ? "detail" : "shelf",
     bookId: book.id,
