@@ -4,6 +4,7 @@ import type { CatalogueWork, DraftView, PublishAnswer } from "../contract/studio
 import { unixNow } from "../contract/unix-time";
 import { smallBook, smallSave } from "../story/fixtures";
 import { configView } from "./replica-play-data";
+import { countChange } from "./replica-studio-drafts";
 import { publishEdition } from "./replica-studio-publish";
 import { testService } from "./test-service";
 
@@ -85,6 +86,17 @@ test("what another editor writes during a save isn't overwritten by the next one
     await expect(next).rejects.toThrow("另一窗口已保存修改");
     expect(draft.book.title).toBe(title);
   }
+});
+
+test("a save doesn't go over what another editor has gone on writing since the page looked", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const [draft] = service.db.drafts as [Draft];
+  const counted = countChange(draft);
+  const { app } = await service.ask<DraftView>(`GET /my/apps/${id}`);
+  countChange(draft, counted);
+  const save = service.ask(`PUT /my/apps/${id}`, { name: "潮声", expected_version: app.draft_version });
+  await expect(save).rejects.toThrow("另一窗口已保存修改，请重新打开作品后继续。");
 });
 
 test("a native story keeps its own narrator and form as long as only its prompt changes, and runs steps that it is given", async () => {
