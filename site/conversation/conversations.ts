@@ -145,8 +145,11 @@ async function loadModels(play: Play): Promise<void> {
 
 async function loadPreferences(play: Play): Promise<void> {
   const { visit } = play;
+  const { preferences } = play.state;
   const answer = await siteApi.get<PreferencesAnswer>("/user/settings").catch(() => null);
   if (!answer || play.visit !== visit) return;
+  // It may not know yet what the reader has chosen meanwhile.
+  if (play.state.preferences !== preferences) return loadPreferences(play);
   const { font_size = newState.preferences.fontSize, prefs = {} } = answer;
   change(play, {
     preferences: {

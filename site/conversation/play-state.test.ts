@@ -19,7 +19,16 @@ import {
   placeMedia,
 } from "./conversations";
 import { deleteMessage, editableText, editMessage, saveEdit } from "./play-edits";
-import { chosenModel, createPlay, endIntro, fillIn, type Play, type PlayState, setDraft } from "./play-state";
+import {
+  chosenModel,
+  createPlay,
+  endIntro,
+  fillIn,
+  type Play,
+  type PlayState,
+  setDraft,
+  setPreferences,
+} from "./play-state";
 import { refreshReply, sendTurn, stopPlayReply } from "./play-turns";
 import { leave } from "./unsent-line";
 
@@ -656,6 +665,18 @@ test("no correction begins that a new conversation would take away", async () =>
   answer();
   await begun;
   expect(play.state.editing).toEqual(editing);
+});
+
+test("a preference that is chosen while the settings are on their way holds, and takes none back that was chosen elsewhere", async () => {
+  const play = await visit();
+  await siteApi.put("/user/settings", { prefs: { auto_copy: true } });
+  const answer = site.hold("GET /user/settings");
+  const requests = site.record();
+  void meetOthers(play);
+  await expect.poll(() => requests.some(({ path }) => path === "/user/settings")).toBe(true);
+  await setPreferences(play, { autoScroll: true });
+  answer();
+  await expect.poll(() => play.state.preferences).toMatchObject({ autoScroll: true, autoCopy: true });
 });
 
 test("a reply is written anew in its place", async () => {

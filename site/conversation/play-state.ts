@@ -246,13 +246,11 @@ export interface PreferencesAnswer {
 
 /** Preferences hold at once, also when the service can't keep them. */
 export async function setPreferences(play: Play, fields: Partial<PlayerPreferences>): Promise<void> {
-  const preferences = { ...play.state.preferences, ...fields };
-  change(play, { preferences });
-  const { fontSize, autoScroll, autoCopy } = preferences;
+  change(play, { preferences: { ...play.state.preferences, ...fields } });
+  const { fontSize, autoScroll, autoCopy } = fields;
+  // The others may have been chosen elsewhere since, or be still on their way.
   const body: PreferencesAnswer =
-    fields.fontSize === undefined
-      ? { prefs: { auto_scroll: autoScroll, auto_copy: autoCopy } }
-      : { font_size: fontSize };
+    fontSize === undefined ? { prefs: { auto_scroll: autoScroll, auto_copy: autoCopy } } : { font_size: fontSize };
   await siteApi.put("/user/settings", body).catch(() => {});
 }
 
