@@ -89,6 +89,21 @@ test("a model's texts can go back after a look at the preview, but not out of a 
   expect([editor.state.config.pre_text, editor.state.replaced]).toEqual(["模型写的", []]);
 });
 
+test("a text that was put into an empty field and saved is gone once its author has taken that back and saved again", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const editor = editorWith();
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body: string }) => {
+    const { app, config } = editor.state.saved;
+    const data = { app, config: { ...config, ...(JSON.parse(body) as WorkChange).config } };
+    return Response.json({ code: 0, data });
+  });
+  replaceWords(editor, { app: {}, config: { pre_text: "模型写的", bgm_autoplay: true } }, "已填入。");
+  await saveWork(editor);
+  await takeBack(editor);
+  await saveWork(editor);
+  expect(editor.state.config).toMatchObject({ pre_text: "", bgm_autoplay: false });
+});
+
 test("an author hears that their work was deleted elsewhere, but not that a look at it got no answer", async () => {
   const editor = editorWith();
   vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
