@@ -53,7 +53,7 @@ async function takeLeft(play: Play, name: string, holds: () => boolean): Promise
   if (!editing || !holds() || play.state.editing) return;
   dropMark(name);
   // It may have been stored after all.
-  if (editableText(play, editing.id) === editing.text) return;
+  if (editableText(play, editing.id) === editing.text.trim()) return;
   const isWriting = play.line.telling.isDue();
   goOnEditing(play, editing);
   const message = await findMessage(editing.id);

@@ -79,6 +79,8 @@ export async function saveEdit(play: Play): Promise<void> {
     // Whoever has gone to another page meanwhile finds it when they come back.
     if (!play.visit && play.state.editing?.id === id) keepMark(editKey(play.place, play.state.openId), editing);
     if (!holds()) return;
+    // Its answer may have been lost on the way.
+    if (text !== before && editableText(play, id) === text.trim()) return showEdit(play, editing, "");
     change(play, { alert: signal.aborted ? "" : describeRequestError(error) });
     // Another message may be in the editor by now.
     if (play.state.editing?.id === id) goOnEditing(play, play.state.editing);
@@ -108,7 +110,8 @@ function showEdit(play: Play, { id, kind, text }: Editing, refreshed: string): v
   const replyAt = refreshed ? messages.findIndex((row, index) => index > at && !row.query && row.id !== PENDING) : -1;
   change(play, {
     messages: messages.map((row, index) => {
-      if (index === at) return { ...row, [kind]: text, edited: true, by_hand: kind === "answer" };
+      // As it is stored: the next correction says what stood there.
+      if (index === at) return { ...row, [kind]: text.trim(), edited: true, by_hand: kind === "answer" };
       return index === replyAt ? { ...row, answer: refreshed, edited: true, by_hand: false } : row;
     }),
     editing: editing?.id === id ? null : editing,

@@ -619,6 +619,18 @@ test.each([
   site.models.reply("灯停了。门开了。");
 });
 
+test("a correction is saved also when the answer is lost, and another one can follow at once", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  site.order("POST /messages/edit", { breakAfter: 0, times: 1 });
+  for (const text of ["门开了。\n", "门没有开。"]) {
+    await editMessage(play, play.state.messages.at(-1) as MessageRow);
+    change(play, { editing: play.state.editing && { ...play.state.editing, text } });
+    await saveEdit(play);
+    expect(play.state).toMatchObject({ editing: null, alert: "", info: "✓ 回复已修改" });
+  }
+});
+
 test("what comes of a press in one conversation changes nothing at another", async () => {
   const play = await visit();
   await say(play, "敲门");
