@@ -21,6 +21,13 @@ function openDraft(siteConfig: SiteConfig) {
   return { draft, root, rows, open };
 }
 
+/** Opens a form of the world's rules. */
+function openForm(root: HTMLElement, name: string): HTMLFormElement {
+  for (const button of ["[data-act=advanced]", "[data-id=structure]", `[data-act=rules-${name}]`])
+    root.querySelector<HTMLElement>(button)?.click();
+  return document.querySelector("dialog form") as HTMLFormElement;
+}
+
 test("the heading of a row goes back with a name that was written there at once", () => {
   const { root, rows, open } = openDraft({ quick_commands: [{ command: "/设定", content: "" }] });
   const heading = () => rows[0]?.querySelector("summary")?.textContent;
@@ -43,12 +50,18 @@ test("a row opens and others stay open right after another window has saved", ()
 
 test("what another window saves while an author sets up the narration stays, beside what they write", () => {
   const { draft, root } = openDraft({ memory_limit: 15 });
-  root.querySelector<HTMLElement>("[data-act=advanced]")?.click();
-  root.querySelector<HTMLElement>("[data-act=tab][data-id=structure]")?.click();
-  root.querySelector<HTMLElement>("[data-act=rules-narration]")?.click();
-  const form = document.querySelector("dialog form") as HTMLFormElement;
+  const form = openForm(root, "narration");
   draft.book = { ...structuredClone(draft.book), siteConfig: { memory_limit: 30 }, language: "en" };
   (form.elements.namedItem("style") as HTMLInputElement).value = "冷峻";
   form.requestSubmit();
   expect(draft.book).toMatchObject({ siteConfig: { memory_limit: 30 }, language: "en", narration: { style: "冷峻" } });
+});
+
+test("an older work that was pasted to be converted is there again when its form was closed by mistake", () => {
+  const { root } = openDraft({});
+  const field = () => openForm(root, "legacy").elements.namedItem("json") as HTMLTextAreaElement;
+  const pasted = field();
+  pasted.value = '{"description":"雾港"}';
+  pasted.closest("dialog")?.close();
+  expect(field().value).toBe('{"description":"雾港"}');
 });

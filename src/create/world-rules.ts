@@ -160,7 +160,7 @@ export async function rulesAction(
         (form, now) => ({ worldEntries: [...(now.worldEntries ?? []), ...readBatch(trimmedEntry(form, "json"))] }),
       );
     case "rules-legacy":
-      return convertLegacy(draft, done);
+      return convertLegacy(ctx, draft, done);
     case "rules-compare":
       return compareVersions(ctx, book);
     case "rules-remove-entry":
@@ -345,8 +345,8 @@ export function readLegacy(text: string): Converted {
   return { title: textOf(work.title) || "未命名旧作", summary, entries };
 }
 
-function convertLegacy(draft: Draft, done: () => void): void {
-  dialog(
+function convertLegacy(ctx: PageContext, draft: Draft, done: () => void): void {
+  const box = dialog(
     "旧作资料转换",
     area("json", "旧作 JSON：支持 title、description、entries 和 messages", "", 7),
     async form => {
@@ -364,6 +364,7 @@ function convertLegacy(draft: Draft, done: () => void): void {
     },
     "应用设置",
   );
+  keepEntries(ctx, box, draft.book.id);
 }
 
 const partNames: Record<string, string> = {
