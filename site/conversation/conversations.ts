@@ -590,6 +590,7 @@ export function placeMedia(play: Play, reply: MessageRow, items: ReplyMedia[], n
 
 export async function deleteConversation(play: Play, id: string): Promise<void> {
   const { place, visit } = play;
+  change(play, { info: "", alert: "" });
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
     // What this browser has noted of it: that its form is done, words, a correction.

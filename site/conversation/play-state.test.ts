@@ -631,6 +631,17 @@ test("a correction is saved also when the answer is lost, and another one can fo
   }
 });
 
+test("why a conversation couldn't be deleted is no longer told once it is", async () => {
+  const play = await visit();
+  const { openId } = play.state;
+  await beginConversation(play);
+  site.order("POST /conversations/delete", { refuse: [503, "稍后再试。"], times: 1 });
+  for (const alert of ["稍后再试。", ""]) {
+    await deleteConversation(play, openId);
+    expect(play.state.alert).toBe(alert);
+  }
+});
+
 test("what comes of a press in one conversation changes nothing at another", async () => {
   const play = await visit();
   await say(play, "敲门");

@@ -83,6 +83,7 @@ function Toolbar({ play, reader, config, onMemory }: ToolParts) {
   );
 
   function showNovel(): void {
+    change(play, { info: "", alert: "" });
     const request: NovelRequest = async data => {
       const answer = await siteApi.post<Partial<ExportedNovel>>("/conversations/novel", {
         ...data,

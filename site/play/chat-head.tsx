@@ -122,6 +122,7 @@ function Music({ play, config }: Pick<HeadParts, "play" | "config">) {
   }, [beginsAlone]);
 
   async function startMusic(): Promise<void> {
+    change(play, { info: "", alert: "" });
     await sound.current?.play().catch(({ name }: Error) => {
       // Silenced before it began, it hasn't failed.
       if (name !== "AbortError") change(play, { alert: "背景音乐暂时无法播放。" });

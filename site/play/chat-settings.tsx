@@ -194,6 +194,7 @@ function StylePage({ play, reader, style, onClose }: SettingsParts) {
   const { css } = style.fields;
 
   async function save(): Promise<void> {
+    change(play, { info: "", alert: "" });
     reader.change({ css });
     onClose();
     try {
