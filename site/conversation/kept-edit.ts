@@ -4,13 +4,13 @@ import { openConversation } from "./conversations";
 import { focusDraft } from "./draft-box";
 import { findMessage, showPlace } from "./find-message";
 import { editableText, goOnEditing, isChanged } from "./play-edits";
-import { editKey } from "./play-place";
+import { editKey, newEditKey } from "./play-place";
 import { type Editing, type Play, sameView } from "./play-state";
 
 /** Notes a correction while it is being written, should its page end before it is saved. Gives what ends the noting. */
 export function noteEditing(play: Play): () => void {
   // Several pages may correct something in one conversation.
-  const key = `${editKey(play.place, play.state.openId)}_${crypto.randomUUID()}`;
+  const key = newEditKey(play.place, play.state.openId);
   // Before another page can see the mark.
   const held = holdName(key);
   let noted: Editing | undefined;

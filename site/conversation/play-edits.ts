@@ -14,7 +14,7 @@ import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
 import { readOn } from "./draft-box";
 import { valuesIn } from "./intro-form";
-import { editKey, type PlayPlace, placeFields } from "./play-place";
+import { newEditKey, type PlayPlace, placeFields } from "./play-place";
 import { type Editing, leaveDeleted, type Play, sameView, writingWishes } from "./play-state";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
@@ -77,7 +77,7 @@ export async function saveEdit(play: Play): Promise<void> {
   } catch (error) {
     await lookAnew(play, holds);
     // Whoever has gone to another page meanwhile finds it when they come back.
-    if (!play.visit && play.state.editing?.id === id) keepMark(editKey(play.place, play.state.openId), editing);
+    if (!play.visit && play.state.editing?.id === id) keepMark(newEditKey(play.place, play.state.openId), editing);
     if (!holds()) return;
     // Its answer may have been lost on the way.
     if (text !== before && editableText(play, id) === text.trim()) return showEdit(play, editing, "");

@@ -57,5 +57,9 @@ export const lineKey = ({ id }: PlayPlace, conversationId: string): string => `b
 /** The same in earlier versions, which would show the marks of this one as they are. */
 export const draftKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_draft_${id}_${conversationId}`;
 
-/** A message that was being rewritten, as its editor had it. */
+/** Messages that were being rewritten, as their editors had them. */
 export const editKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_edit_${id}_${conversationId}`;
+
+/** For one of them. */
+export const newEditKey = (place: PlayPlace, conversationId: string): string =>
+  `${editKey(place, conversationId)}_${crypto.randomUUID()}`;

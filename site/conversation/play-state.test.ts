@@ -642,6 +642,26 @@ test("why a conversation couldn't be deleted is no longer told once it is", asyn
   }
 });
 
+test("corrections that turn out not to be saved are all kept for whoever has gone to another page over them", async () => {
+  await say(await visit(), "敲门");
+  const texts = ["门开着。", "门没有开。"];
+  const saves = [];
+  for (const text of texts) {
+    const play = await visit();
+    await editMessage(play, play.state.messages.at(-1) as MessageRow);
+    change(play, { editing: play.state.editing && { ...play.state.editing, text } });
+    const answer = site.hold("POST /messages/edit", [503, "稍后再试。"]);
+    saves.push({ saved: saveEdit(play), answer });
+    const endVisit = beginVisit(play);
+    endVisit();
+  }
+  for (const { saved, answer } of saves) {
+    answer();
+    await saved;
+  }
+  for (const text of texts) expect(JSON.stringify([...database])).toContain(text);
+});
+
 test("what comes of a press in one conversation changes nothing at another", async () => {
   const play = await visit();
   await say(play, "敲门");
