@@ -51,6 +51,22 @@ test("what somebody was writing who signs out in another tab waits for them in a
   await Promise.all([one, elsewhere].map(({ page }) => page.context().close()));
 });
 
+test("a story that couldn't be reached is there with what was being written as soon as the connection is back", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/play/mist-harbor", "reader@example.com");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("点灯");
+  await page.context().setOffline(true);
+  await words.press("!");
+  await page.getByRole("link", { name: "探索" }).first().click();
+  await words.waitFor({ state: "detached" });
+  await page.goBack();
+  await page.getByRole("alert").filter({ hasText: "网络连接中断" }).waitFor();
+  await page.context().setOffline(false);
+  await expect.poll(() => words.inputValue()).toBe("点灯!");
+  await page.context().close();
+});
+
 test("what somebody was writing stands there again at once when their browser was killed", async () => {
   const profile = newProfile();
   const open = async () => {

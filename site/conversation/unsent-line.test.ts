@@ -5,7 +5,14 @@ import { withoutPlayed } from "../../contract/unsent-line";
 import { linesOf } from "../../service/replica-play-lines";
 import { playWindow } from "../../service/test-play";
 import { smallBook, smallSave } from "../../story/fixtures";
-import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
+import {
+  beginAnew,
+  beginConversation,
+  beginVisit,
+  deleteConversation,
+  meetOthers,
+  openConversation,
+} from "./conversations";
 import { comeBack, createPlay, joined, type Play, setDraft } from "./play-state";
 import { sendTurn } from "./play-turns";
 import { leave } from "./unsent-line";
@@ -150,6 +157,24 @@ test("what was left is there at once, also after pages that ended before they co
   const last = come(storage);
   await wait(5000);
   expect(last.play.state.draft).toBe("点灯");
+});
+
+test("what was left while there was no connection is there when the page is loaded anew, which couldn't be shown before", async () => {
+  const { come, lose, wait } = connect(() => 0.5);
+  const storage = new Map<string, string>();
+  const first = come(storage);
+  await wait(5000);
+  lose(1);
+  tabs.run(first, () => setDraft(first.play, "点灯"));
+  closePage(first);
+  const tab = come(storage);
+  const { play } = tab;
+  await wait(5000);
+  expect(play.state.world).toBeNull();
+  lose(0);
+  tabs.run(tab, () => void beginAnew(play, play.state.draft));
+  await wait(5000);
+  expect(play.state.draft).toBe("点灯");
 });
 
 test("a page that was to end and comes back has its words, unless somebody else has them by now", async () => {

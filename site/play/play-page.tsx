@@ -8,6 +8,7 @@ import { type PlayPlace, readPlace, readWords, withoutWords } from "../conversat
 import { createPlay, type Manner, type Play, playing } from "../conversation/play-state";
 import { useVisit } from "../conversation/use-visit";
 import { useHost } from "../requests/host";
+import { listen } from "../requests/listen";
 import { pathOf, signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { streamWithRecovery } from "../requests/stream-recovery";
@@ -50,6 +51,11 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   // A reply ends with its window. An online service finishes it for whoever comes back.
   useUnsaved(isReading && !!host.application);
   useEffect(() => host.application?.onSave(id => void openConversation(play, id)), [host, play]);
+  const isMissing = !world && !!alert;
+  useEffect(
+    () => (isMissing ? listen({ online: () => void beginAnew(play, play.state.draft) }) : undefined),
+    [isMissing, play],
+  );
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
     if (isDraftOnly) void showPreview();
