@@ -56,6 +56,26 @@ test("somebody answers once they have typed it, but nobody speaks for a reader",
   expect(site.site.rooms.find(one => one.id === two.room_id)?.awaited).toBeUndefined();
 });
 
+test("nobody answers who is banned, or from whom the reader takes no letters", async () => {
+  const { room_id } = await other.post<{ room_id: string }>("/rooms/direct", { target_user_id: "nanzhi" });
+  const room = site.site.rooms.find(one => one.id === room_id);
+  const isAnswered = async () => {
+    await other.post("/rooms/messages", { room_id, content: "山上冷吗", images: [] });
+    const isAwaited = !!room?.awaited;
+    delete room?.awaited;
+    return isAwaited;
+  };
+  expect(await isAnswered()).toBe(true);
+  await other.post("/user/blacklist", { target_id: "nanzhi" });
+  expect(await isAnswered()).toBe(false);
+  await other.del("/user/blacklist", { target_id: "nanzhi" });
+  await other.put("/user/settings", { accept_dm: false });
+  expect(await isAnswered()).toBe(false);
+  await other.put("/user/settings", { accept_dm: true });
+  await admin.post("/admin/ban-user", { user_id: "nanzhi", days: 1 });
+  expect(await isAnswered()).toBe(false);
+});
+
 test("the youth mode shows what is meant for everybody, and pauses talks at night", async () => {
   const world = site.site.worlds.get("second-best");
   if (world)

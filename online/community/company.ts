@@ -1,5 +1,5 @@
 import { type SpeakerContent, speakers } from "../content/rooms";
-import type { PeopleRecords } from "../readers/people";
+import { isBanned, type PeopleRecords, takesLetters } from "../readers/people";
 import type { Room, Spoken } from "./room-records";
 
 /** So long two readers who have written to each other are still talking. */
@@ -18,8 +18,13 @@ export function answerTo(
 ): Spoken | undefined {
   const latest = room.messages.slice(-FORGOTTEN_AFTER);
   const lastSaid = ({ by }: SpeakerContent) => latest.findLastIndex(one => one.user_id === by);
+  const reader = room.two && people.users.get(user_id);
+  const maySpeak = (id: string) => {
+    const speaker = people.users.get(id);
+    return !!speaker && !isBanned(speaker) && (!reader || takesLetters(reader, speaker));
+  };
   const here = speakers
-    .filter(({ by, rooms }) => (room.two ?? rooms).includes(room.two ? by : room.id))
+    .filter(({ by, rooms }) => (room.two ?? rooms).includes(room.two ? by : room.id) && maySpeak(by))
     // Whoever has been silent longest.
     .sort((a, b) => lastSaid(a) - lastSaid(b));
   const areTalking = latest.some(

@@ -3,7 +3,7 @@ import type { RoomLists, RoomMessage } from "../../contract/online";
 import { unixNow } from "../../contract/unix-time";
 import { ServiceRefusal } from "../../service/service-request";
 import { rooms as content } from "../content/rooms";
-import { findTyped, nameOf, refuseAtNight, type User } from "../readers/people";
+import { findTyped, nameOf, refuseAtNight, takesLetters, type User } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
 import { isLonger, LONGEST_TEXT, readWords } from "../requests/fields";
 import { refuseForcedWords } from "../requests/forced-words";
@@ -100,8 +100,7 @@ const writersTo = ({ rooms, people }: RoomRecords, user: User): User[] =>
     .flatMap(({ user_id }) => people.users.get(user_id) ?? []);
 
 function refuseUnwanted(user: User, target: User | undefined): void {
-  if (target && (!target.settings.accept_dm || target.blocked.has(user.id)))
-    throw new ServiceRefusal("对方不接收你的私信。", 403);
+  if (target && !takesLetters(target, user)) throw new ServiceRefusal("对方不接收你的私信。", 403);
 }
 
 /** Whoever comes in sees so much of what was said. */

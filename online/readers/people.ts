@@ -254,6 +254,10 @@ export async function register(
   return { token: openSession(people, user), user };
 }
 
+/** Whether somebody wants to be written to alone by this person. */
+export const takesLetters = ({ settings, blocked }: User, writer: User): boolean =>
+  settings.accept_dm && !blocked.has(writer.id);
+
 /** A ban ends by itself. */
 export const isBanned = ({ ban }: User): boolean => !!ban && (ban.until === undefined || ban.until > Date.now() / 1000);
 
