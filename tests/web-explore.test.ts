@@ -1,5 +1,6 @@
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { withdrawWorld } from "../online/worlds/reviews";
 import { newWorld } from "../online/worlds/worlds";
 import { openWeb, type WebPage } from "./web-page";
 
@@ -261,4 +262,21 @@ test("half a reply to one reader never stands under another's comment", async ()
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await page.getByText("评论（0）").waitFor();
   expect(await field.inputValue()).toBe("船呢？");
+});
+
+test("a comment that is being written stays when its world is taken down, and is told so", async () => {
+  const { another, site } = web;
+  const { page, visit } = await another(true);
+  const reader = await site.signIn("new@example.com");
+  // Whoever has begun a story can open its world all the same.
+  await reader.post("/apps/conversations", { app_id: "cat-postmaster" });
+  await visit("/app/cat-postmaster", "new@example.com");
+  const comment = page.getByPlaceholder("友善评论，理性交流");
+  await comment.fill("橘猫说得对。");
+  withdrawWorld(site.site, "cat-postmaster");
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await page.getByRole("button", { name: "收藏世界" }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "发表", exact: true }).click();
+  await page.getByRole("alert").filter({ hasText: "它可能已被删除" }).waitFor();
+  expect(await comment.inputValue()).toBe("橘猫说得对。");
 });

@@ -244,7 +244,7 @@ test("an author writes a world, hands it in, and readers find it once it is appr
   await reader.del(`/my/apps/${id}`);
   expect(await other.get(search)).toMatchObject({ total: 0 });
   expect((await messages(other, conversation.id)).statement).toBe("第一页是空的。");
-  expect(await other.get(`/apps/${id}`)).toMatchObject({ app: { is_deleted: 1 } });
+  expect(await other.get(`/apps/${id}`)).toMatchObject({ app: { is_deleted: 1, rating_count: 1 } });
   expect((await other.get<{ items: Experience[] }>("/experiences/recent")).items.map(one => one.id)).toContain(id);
 });
 

@@ -187,6 +187,8 @@ async function openWorld(call: Call<Records>, fields: Fields): Promise<unknown> 
   const book =
     world?.book ?? shelf?.books.find(one => one.id === id) ?? shelf?.saves.find(one => one.bookId === id)?.book;
   if (!book || (world && !suits(world, user))) throw notFound();
+  // What its readers have made of it outlives its place on the shelf.
+  const known = findBegun(site, id);
   const { creator: _, creator_name: _name, author_name: _author, jacket: _jacket, ...app } = appView(book);
   const config = forReaders(configView(book));
   return {
@@ -199,16 +201,16 @@ async function openWorld(call: Call<Records>, fields: Fields): Promise<unknown> 
       description: siteConfig(book)?.source_description || world?.description || book.summary || "",
       // To a reader a story with choices is one of its own kind, however it was written.
       mode: book.nodes.some(({ choices }) => choices.length > 0) ? "advanced" : app.mode,
-      char_card: findBegun(site, id)?.kind === "character" ? 1 : 0,
+      char_card: known?.kind === "character" ? 1 : 0,
       is_anonymous: world?.is_anonymous ?? false,
       ...(world && authorOf(site, world, user)),
-      play_count: world?.plays.ever ?? 0,
-      ...(world ? ratingOf(world) : { rating_count: 0, rating_sum: 0 }),
+      play_count: known?.plays.ever ?? 0,
+      ...(known ? ratingOf(known) : { rating_count: 0, rating_sum: 0 }),
       is_favorite: !!user && !!world?.favourites.users.has(user.id),
       is_like: !!user && !!world?.likes.users.has(user.id),
       // Whoever follows its author would otherwise learn who wrote an anonymous world.
       is_follow: !!user && !!world && !world.is_anonymous && user.following.has(world.author_id),
-      fav_count: world ? favouritesOf(world) : 0,
+      fav_count: known ? favouritesOf(known) : 0,
     },
     cfg: config,
     config,

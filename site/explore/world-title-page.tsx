@@ -67,6 +67,9 @@ function TitlePage({ id }: { id: string }) {
     id,
   );
   usePageName(world.value?.app.name ?? "");
+  // Whoever is writing about it when it is taken down keeps their words.
+  const [wasThere, setWasThere] = useState(false);
+  if (!wasThere && world.value && !world.value.app.is_deleted) setWasThere(true);
   // Whoever comes back from a similar world may have met this one twice.
   const visit = useLastVisit(createVisit);
   usePlace(visit, ![world, info, comments, mods, similar].some(({ isLoading }) => isLoading));
@@ -148,7 +151,7 @@ function TitlePage({ id }: { id: string }) {
           )}
         </div>
       </article>
-      {!app.is_deleted && (
+      {wasThere && (
         <Talk {...{ id, visit, comments, signIn }} mods={mods.items} isSignedIn={!!user} onChanged={reload} />
       )}
       {!!similar.value?.length && (
