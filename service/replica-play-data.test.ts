@@ -101,7 +101,7 @@ const configs: [name: string, book: Partial<Book>, config: object][] = [
         source_mode: "advanced",
         pre_chat_form: [{ key: "name", label: "名字", placeholder: "怎么称呼" }],
         opening_statement: "来了？",
-        workflow: [{ prompt: "一" }, { prompt: "二" }, { prompt: "三" }],
+        workflow: [{ prompt: "一" }, { prompt: "二" }, { prompt: "三" }, { prompt: "四", enabled: false }],
         cg_images: [
           { name: "灯", image: "https://tide/a.png" },
           { name: "雾", image: "assets/a.png" },

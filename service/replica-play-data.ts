@@ -113,7 +113,8 @@ export const identityForm = (book: Book): FormField[] =>
 /** The author's steps that a model runs before the reply itself. */
 function countExtraSteps({ source_mode, workflow = [] }: WorkConfig): number {
   if (source_mode !== "advanced") return 0;
-  return workflow.slice(0, -1).filter(step => step.enabled !== false && step.prompt?.trim()).length;
+  const enabled = workflow.filter(step => step.enabled !== false);
+  return enabled.slice(0, -1).filter(step => step.prompt?.trim()).length;
 }
 
 /** The suggestions at the end of a turn; books without choices of their own have none. */
