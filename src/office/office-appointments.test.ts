@@ -40,6 +40,15 @@ test("a post is changed only by who has seen it as it is", () => {
   expect(listCompanionJobs(ctx.db, "wen")[0]?.label).toBe("原工作区 · 周报");
 });
 
+test("a skill that is off in a project stays with its post for when it is on again", () => {
+  const fixture = officeFixture();
+  const { store } = fixture;
+  const post = hire(fixture, { plugins: ["outline", "numbers", "stats"] });
+  store.pluginScopes.w = { numbers: false };
+  const [changed] = updateAppointment(store, "wen", "w", values({ plugins: ["outline"] }), post);
+  expect(changed?.plugins).toEqual(["outline", "numbers"]);
+});
+
 const refusedPosts: [more: Partial<PostValues>, workspaceId: string, error: string][] = [
   [{}, "gone", "找不到这个工作区。"],
   [{ name: " " }, "", "请检查岗位名称、职责和工作规范。"],
