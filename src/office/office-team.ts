@@ -18,8 +18,9 @@ export const botsPage = (page: OfficePage): Markup => html`
   </header>
   <div class="of-cards">${page.store.bots.map((bot, at) => botCard(page, bot, at))}</div>`;
 
-function botCard({ ctx }: OfficePage, bot: OfficeBot, place: number): Markup {
-  const { id, name, role, connectionId, plugins, enabled, archived } = bot;
+function botCard({ ctx, store }: OfficePage, bot: OfficeBot, place: number): Markup {
+  const { id, name, role, connectionId, enabled, archived } = bot;
+  const plugins = store.plugins.filter(plugin => bot.plugins.includes(plugin.id));
   const connection = ctx.db.settings.connections.find(one => one.id === connectionId);
   const model = connection
     ? userText(connection.name)

@@ -712,6 +712,20 @@ test("a bot is told on which day somebody has spoken of tomorrow", async () => {
   expect(asked).toEqual(["（2026/1/5，星期一）明天对账。", "对完了吗？"]);
 });
 
+test("a bot's card counts no plugin that was uninstalled", async () => {
+  const { store } = fixture;
+  await click("[data-act=page][data-id=bots]");
+  const counted = () => /(\d+) 个插件/.exec(find(".of-bot[data-key=research]").textContent ?? "")?.[1];
+  expect(counted()).toBe("2");
+  await click("[data-act=page][data-id=plugins]");
+  await click("[data-act=toggle-plugin][data-id=outline]");
+  await click("dialog [data-act=uninstall]");
+  await submit();
+  expect(store.plugins.some(({ id }) => id === "outline")).toBe(false);
+  await click("[data-act=page][data-id=bots]");
+  expect(counted()).toBe("1");
+});
+
 test("what was written about one project into a bot's dialog stays out of another", async () => {
   const { store } = fixture;
   store.spaces = [{ id: "w", name: "海塘", path: "/海塘" }];
