@@ -20,7 +20,7 @@ import { PLAYED, polishPieces } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
 import { endOf, jsonIn, withoutMiddle } from "../../story/plain-text";
 import { contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
-import { offeredModels } from "../libraries/models";
+import { offeredModels, type StoredModel } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
 import type { User } from "../readers/people";
 import { existing, notFound } from "../requests/call";
@@ -69,9 +69,7 @@ export function makeQuote(site: Records, work: StoredWork, fields: Fields): Quot
   refuseOldVersion(work, fields.version);
   const action = generationActions.find(one => one === fields.action);
   if (work.kind !== "novel" || !action) throw new Error("这项生成暂时无法使用。");
-  const wanted = textOf(fields.model) || offeredModels(site)[0]?.model;
-  const model = site.models.find(one => one.model === wanted && one.unit === "tokens" && one.is_enabled);
-  if (!model) throw new Error("这个模型已经不在，请重新选择。");
+  const model = findWriter(site, textOf(fields.model) || offeredModels(site)[0]?.model);
   const index = numberOf(fields.index);
   const prompt = textOf(fields.prompt).trim();
   const questions = questionsFor(work, action, index, prompt);
@@ -94,6 +92,12 @@ export function makeQuote(site: Records, work: StoredWork, fields: Fields): Quot
     order: { ...order, chapters: work.content.chapters ?? [] },
   });
   return quote;
+}
+
+function findWriter({ models }: Records, name?: string): StoredModel {
+  const found = models.find(one => one.model === name && one.unit === "tokens" && one.is_enabled);
+  if (!found) throw new Error("这个模型已经不在，请重新选择。");
+  return found;
 }
 
 const INSTRUCTIONS: Record<GenerationAction, string> = {
@@ -176,7 +180,9 @@ export function startJob(site: Records, user: User, quoteId: string): Generation
   if (quote?.user_id !== user.id) throw notFound();
   if (quote.job_id) return viewOf(findJob(site, user, quote.job_id));
   if (quote.until < Date.now() / 1000) throw new ServiceRefusal("这份报价已过期，请重新获取。", 409);
-  const { work_id, version, action, index, prompt } = quote.order;
+  const { work_id, version, action, index, prompt, model } = quote.order;
+  // Another one would write in its place, at its price.
+  findWriter(site, model.model);
   refuseForcedWords(site, user, prompt);
   spendPoints(site.ledger, user, quote.cost);
   const job: StoredJob = {

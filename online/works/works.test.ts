@@ -254,6 +254,17 @@ test("a step of the plan that was done is ticked off", async () => {
   expect(drafted.content.production?.plan?.steps).toMatchObject([{ action: "draft", completed: true }]);
 });
 
+test("no other model writes at the price of one that was turned off", async () => {
+  const before = await points();
+  const { quote_id, model } = await order(await begin(), "outline");
+  const quoted = site.site.models.find(one => one.model === model);
+  if (quoted) quoted.is_enabled = false;
+  const started = author.post("/ip/generation/jobs", { quote_id });
+  await expect(started).rejects.toThrow("这个模型已经不在，请重新选择。");
+  if (quoted) quoted.is_enabled = true;
+  expect(await points()).toBe(before);
+});
+
 test("who gets no result gets the points back", async () => {
   const work = await begin();
   const before = await points();
