@@ -145,11 +145,9 @@ async function loadModels(play: Play): Promise<void> {
 
 async function loadPreferences(play: Play): Promise<void> {
   const { visit } = play;
-  const { preferences } = play.state;
-  const answer = await siteApi.get<PreferencesAnswer>("/user/settings").catch(() => null);
+  const ask = () => siteApi.get<PreferencesAnswer>("/user/settings").catch(() => null);
+  const answer = await askNewest(play, "preferences", ask);
   if (!answer || play.visit !== visit) return;
-  // It may not know yet what the reader has chosen meanwhile.
-  if (play.state.preferences !== preferences) return loadPreferences(play);
   const { font_size = newState.preferences.fontSize, prefs = {} } = answer;
   change(play, {
     preferences: {
@@ -159,6 +157,13 @@ async function loadPreferences(play: Play): Promise<void> {
       autoMusic: prefs.auto_bgm === true,
     },
   });
+}
+
+/** An answer that has been on its way while the reader changed something here may not know that yet. */
+async function askNewest<Answer>(play: Play, part: keyof PlayState, ask: () => Promise<Answer>): Promise<Answer> {
+  const before = play.state[part];
+  const answer = await ask();
+  return play.state[part] === before ? answer : askNewest(play, part, ask);
 }
 
 /** The version of the draft whose conversations are on the page. */
@@ -419,7 +424,7 @@ export async function meetOthers(play: Play): Promise<void> {
   void loadPreferences(play);
   const latest = askLatest(play);
   try {
-    const conversations = await listConversations(play);
+    const conversations = await askNewest(play, "conversations", () => listConversations(play));
     if (!holds()) return;
     change(play, { conversations });
   } catch (error) {

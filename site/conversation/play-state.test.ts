@@ -631,6 +631,20 @@ test("a correction is saved also when the answer is lost, and another one can fo
   }
 });
 
+test("a conversation that is deleted while the list is on its way is gone from it", async () => {
+  const play = await visit();
+  const { openId } = play.state;
+  await beginConversation(play);
+  const answer = site.hold("GET /apps/conversations");
+  const requests = site.record();
+  const met = meetOthers(play);
+  await expect.poll(() => requests.some(({ path }) => path === "/apps/conversations")).toBe(true);
+  await deleteConversation(play, openId);
+  answer();
+  await met;
+  expect(play.state.conversations.map(({ id }) => id)).toEqual([play.state.openId]);
+});
+
 test("why a conversation couldn't be deleted is no longer told once it is", async () => {
   const play = await visit();
   const { openId } = play.state;
