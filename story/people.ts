@@ -64,9 +64,9 @@ export const identityFiller = (save: Save): ReturnType<typeof templateFiller> =>
 export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
   nickname || character.name;
 
-/** The people whom the author or the reader placed in a turn. */
-export const peopleIn = (save: Save, turn: Turn): Character[] =>
-  peopleOf(save).filter(({ id }) => turn.encounters.includes(id));
+/** The people whom the author or the reader placed in a turn. In one that the player has deleted, nobody meets them. */
+export const peopleIn = (save: Save, { encounters, replicaHideAnswer }: Turn): Character[] =>
+  replicaHideAnswer ? [] : peopleOf(save).filter(({ id }) => encounters.includes(id));
 
 /** The person who has that name, or has it among their other names. */
 export const findPerson = (save: Save, name: string): Character | undefined =>

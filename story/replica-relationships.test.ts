@@ -2,12 +2,14 @@ import { expect, test, vi } from "vitest";
 import type { Chat } from "../contract/chat";
 import type { RelationshipEvent, Save, Turn } from "../contract/library";
 import { smallBook, smallSave } from "./fixtures";
+import { peopleIn } from "./people";
 import {
   directMeetings,
   extractModelRelationships,
   relationshipGraph,
   relationshipPrompt,
 } from "./replica-relationships";
+import { latestTurn } from "./world-scene";
 
 const met = (save: Save) =>
   directMeetings(save).map(({ character, turn, visits }) => [character.id, turn.id, [...visits.values()]]);
@@ -25,6 +27,11 @@ test("a meeting comes from the scene or from the narration", () => {
     ["wen", "turn-1", [["闻舟救下你。"], ["你遇见闻舟。", "闻舟递给你一盏灯。"]]],
     ["narrative:陆远山", "turn-1", [["陆远山向你招手。"]]],
   ]);
+});
+
+test("nobody is offered for an invitation from a scene that was deleted", () => {
+  const save = smallSave([{ encounters: ["wen"], replicaHideAnswer: true }]);
+  expect([met(save), peopleIn(save, latestTurn(save))]).toEqual([[], []]);
 });
 
 test("registering someone from the narration keeps one person", () => {
