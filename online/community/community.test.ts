@@ -12,6 +12,7 @@ import type {
 import type { UploadAnswer } from "../../contract/studio";
 import { unixNow } from "../../contract/unix-time";
 import { startSite, type Visitor } from "../start";
+import { withdrawWorld } from "../worlds/reviews";
 
 const site = await startSite();
 afterAll(() => site.close());
@@ -82,8 +83,11 @@ test("the youth mode shows what is meant for everybody, and pauses talks at nigh
     site.site.worlds.set(world.id, { ...world, book: { ...world.book, siteConfig: { source_audience: "男性向" } } });
   const found = async () => (await other.get<{ total: number }>("/explore/search")).total;
   const all = await found();
+  await other.post("/apps/conversations", { app_id: "second-best" });
   await other.put("/user/profile", { is_minor: true });
   expect(await found()).toBe(all - 1);
+  await expect(other.get("/apps/second-best")).rejects.toMatchObject({ code: 404 });
+  withdrawWorld(site.site, "second-best");
   await expect(other.get("/apps/second-best")).rejects.toMatchObject({ code: 404 });
   const [room_id] = site.site.rooms.map(one => one.id);
   const talk = async (time: string) => {

@@ -186,9 +186,9 @@ async function openWorld(call: Call<Records>, fields: Fields): Promise<unknown> 
   // Whoever has begun a story goes on with it, also when its world is no longer there for others.
   const book =
     world?.book ?? shelf?.books.find(one => one.id === id) ?? shelf?.saves.find(one => one.bookId === id)?.book;
-  if (!book || (world && !suits(world, user))) throw notFound();
   // What its readers have made of it outlives its place on the shelf.
   const known = findBegun(site, id);
+  if (!book || (known && !suits(known, user))) throw notFound();
   const { creator: _, creator_name: _name, author_name: _author, jacket: _jacket, ...app } = appView(book);
   const config = forReaders(configView(book));
   return {
