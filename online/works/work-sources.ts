@@ -7,7 +7,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { nameOf, type User } from "../readers/people";
 import { existing, notFound } from "../requests/call";
-import { findBegun, type World } from "../worlds/worlds";
+import { findBegun } from "../worlds/worlds";
 import type { NewWork } from "./work-records";
 
 type Records = LibraryRecords & { sealedArchives: Set<string> };
@@ -29,11 +29,12 @@ const saveView = (site: Records, user: User, id: string, title: string, save: Sa
   id,
   title,
   app_name: save.book.title,
-  can_import: isOpen(site.worlds.get(save.bookId), user),
+  can_import: isOpen(site, save, user),
 });
 
-const isOpen = (world: World | undefined, user: User): boolean =>
-  !!world && (world.allow_derivatives || world.author_id === user.id);
+/** Authors adapt their own worlds, also one that they have taken back. */
+const isOpen = (site: Records, { bookId }: Save, user: User): boolean =>
+  !!site.worlds.get(bookId)?.allow_derivatives || findBegun(site, bookId)?.author_id === user.id;
 
 const isWorld = (site: Records, save: Save): boolean => findBegun(site, save.bookId)?.kind !== "character";
 
@@ -66,8 +67,8 @@ export function importSave(site: Records, user: User, fields: Fields): Omit<NewW
   if (fields.rights_confirmed !== true) throw new Error("请先确认你拥有改编的权利。");
   const archive = fields.archive_id ? archivesOf(site, user).find(one => one.id === fields.archive_id) : undefined;
   const save = existing(archive?.save ?? conversationsOf(site, user).find(one => one.id === fields.conversation_id));
-  const world = site.worlds.get(save.bookId);
-  if (!isOpen(world, user)) throw new ServiceRefusal("原作品尚未开放改编。", 403);
+  const world = findBegun(site, save.bookId);
+  if (!isOpen(site, save, user)) throw new ServiceRefusal("原作品尚未开放改编。", 403);
   const { db } = libraryOf(site, user, "shelf");
   // An archive ends where it was made. What was written on its conversation may tell what came later.
   const novel = novelOf(save, archive ? undefined : db);

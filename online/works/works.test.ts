@@ -114,6 +114,17 @@ test("what was played becomes a novel with its line of descent, where the world 
   expect(work.source).toMatchObject({ type: "interactive", attribution: [{ title: work.source?.title }] });
 });
 
+test("an author adapts a world of their own also once they have taken it back", async () => {
+  const { apps } = await author.get<WorkSources>("/ip/sources");
+  const app_id = apps[0]?.app_id;
+  const { id } = await author.post<{ id: string }>("/apps/conversations", { app_id });
+  await author.del(`/my/apps/${app_id}`);
+  const { conversations } = await author.get<WorkSources>("/ip/sources");
+  expect(conversations.find(one => one.id === id)?.can_import).toBe(true);
+  const { work } = await author.post<Opened>("/ip/import-save", { conversation_id: id, rights_confirmed: true });
+  expect(work.source?.attribution[0]?.author_name).toBeTruthy();
+});
+
 test("a novel that was written from a conversation goes on as its author left it", async () => {
   const { conversations } = await author.get<WorkSources>("/ip/sources");
   const conversation_id = conversations.find(one => one.can_import)?.id;
