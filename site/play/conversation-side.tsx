@@ -79,7 +79,7 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
           </TextButton>
         )}
       </div>
-      {hasDetail && <Detail world={world} onRate={place.isPreview ? undefined : onRate} />}
+      {hasDetail && <Detail world={world} onRate={place.isPreview || world.is_deleted ? undefined : onRate} />}
       <ConversationList
         play={play}
         question="确定删除该会话？"
@@ -91,7 +91,7 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
   );
 }
 
-/** Nobody rates a draft. */
+/** Nobody rates a draft, nor what its author has taken back. */
 function Detail({ world, onRate }: { world: WorldApp; onRate?(): void }) {
   const { description, summary, rating_count: count = 0, rating_sum: sum = 0 } = world;
   return (
