@@ -36,3 +36,9 @@ export function mediaModelOf({ mediaModels }: Pick<Settings, "mediaModels">, kin
   const { connectionId, model } = mediaModels?.[kind] ?? {};
   return connectionId && model?.trim() ? { connectionId, model } : null;
 }
+
+/** The same for pages: where its connection has been removed since, nothing is chosen. */
+export function usableMediaModel(settings: Pick<Settings, "connections" | "mediaModels">, kind: MediaModelKind) {
+  const chosen = mediaModelOf(settings, kind);
+  return settings.connections.some(({ id }) => id === chosen?.connectionId) ? chosen : null;
+}

@@ -1,5 +1,5 @@
 import type { Bond, Book } from "../../contract/library";
-import { mediaModelOf } from "../../contract/model-address";
+import { usableMediaModel } from "../../contract/model-address";
 import { emptiesSearch, rememberPlace } from "../../kit/dialogs";
 import { writeInto } from "../../kit/field-steps";
 import { followScroll } from "../../kit/follow-scroll";
@@ -257,7 +257,7 @@ function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
           <footer><span id="bond-keys" dir="ltr">${!reply && isConnected && html`Ctrl Enter <span class="la-fixed">发送</span>`}</span>${
             reply
               ? button("stop", "停止生成", "", "")
-              : html`${button("hand", "手写对话", "", "text")}${mediaModelOf(db.settings, "transcription") && button("dictate", dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
+              : html`${button("hand", "手写对话", "", "text")}${usableMediaModel(db.settings, "transcription") && button("dictate", dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
           }</footer>
         </div>
       </div>

@@ -113,6 +113,22 @@ test("the assistant's window is told in a sentence why nothing came, also where 
   }
 });
 
+test("the system speaks where the service that did has been removed", async () => {
+  const bond = met();
+  const { ctx, db } = contextOf([bond]);
+  const answerCompanion = vi.fn(async (_reply: { value: unknown }) => {});
+  const onCompanion = vi.fn<PageContext["api"]["onCompanion"]>();
+  Object.assign(ctx.api, { onCompanion, onCompanionAbort: vi.fn(), answerCompanion });
+  connectCompanion(ctx, () => {});
+  db.settings.mediaModels = { audio: { connectionId: "voice", model: "speaker" } };
+  for (const id of ["voice", "other"]) {
+    db.settings.connections = [{ id, name: "", baseUrl: "", model: "" }];
+    onCompanion.mock.lastCall?.[0]({ id, bondId: bond.id, op: "voiceOptions", input: "" });
+    const value = expect.objectContaining({ modelVoice: id === "voice" });
+    await expect.poll(() => answerCompanion.mock.lastCall?.[0]).toEqual({ id, value });
+  }
+});
+
 test("a memory and the message that it was kept from go out together, and a corrected one stays corrected", () => {
   const bond = met();
   const message = { id: "m", role: "user" as const, text: "下次我带绿灯来。" };

@@ -2,7 +2,7 @@ import type { CompanionJob, CompanionProfile } from "../../contract/bridge";
 import { appearanceOf, type Bond } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
 import { fieldsOf, textOf } from "../../contract/loose-values";
-import { mediaModelOf } from "../../contract/model-address";
+import { usableMediaModel } from "../../contract/model-address";
 import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { cardName } from "../../story/people";
@@ -93,9 +93,9 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
 
 function audioProfile({ db: { settings } }: Pick<PageContext, "db">, bond: Bond): AudioProfile {
   return {
-    canTranscribe: !!mediaModelOf(settings, "transcription"),
+    canTranscribe: !!usableMediaModel(settings, "transcription"),
     muted: !!settings.muted || bond.speechMode === "text",
-    modelVoice: bond.speechMode !== "system" && !!mediaModelOf(settings, "audio"),
+    modelVoice: bond.speechMode !== "system" && !!usableMediaModel(settings, "audio"),
     voiceURI: bond.character.voiceURI ?? "",
   };
 }

@@ -1,5 +1,5 @@
 import { mediumType } from "../../contract/guest";
-import { mediaModelOf } from "../../contract/model-address";
+import { usableMediaModel } from "../../contract/model-address";
 import type {
   ExportFormat,
   Office,
@@ -638,7 +638,7 @@ function makeMedia(
   const words = mediaWords[kind];
   // A narration reads this version. A picture is described in words of its own, which are there for the next one too.
   const isPicture = kind === "image";
-  const binding = mediaModelOf(ctx.db.settings, kind);
+  const binding = usableMediaModel(ctx.db.settings, kind);
   if (!binding) {
     ctx.openSettings("models");
     ctx.toast(`请设置${words.service}服务和模型名称。`);
