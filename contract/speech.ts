@@ -31,3 +31,6 @@ export function normalizeSpeechModel(id: string | null): string {
 /** By which speech is paid: a Chinese character counts twice. */
 export const speechUnits = (text: string): number =>
   [...text].reduce((sum, sign) => sum + (/\p{Script=Han}/u.test(sign) ? 2 : 1), 0);
+
+/** In whole points. `price` is that of one unit, which may be a part of a point. */
+export const speechCost = (price: number, text: string): number => Math.ceil(price * speechUnits(text));

@@ -4,7 +4,7 @@ import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { OpenedNovel } from "../../contract/novel";
 import type { SiteWorldAnswer } from "../../contract/online";
 import type { MessagesAnswer, PlayConfig } from "../../contract/play";
-import { speechUnits } from "../../contract/speech";
+import { speechCost } from "../../contract/speech";
 import { appView, configView, findMessage } from "../../service/replica-play-data";
 import { stopTask } from "../../service/replica-play-jobs";
 import { localAction } from "../../service/replica-play-saves";
@@ -154,7 +154,7 @@ export async function paid(
 
 function priceOf(site: Records, wish: MediaWish): number {
   const { image, audio } = mediaPrices(site);
-  return wish.kind === "image" ? image : audio * speechUnits(wish.text);
+  return wish.kind === "image" ? image : speechCost(audio, wish.text);
 }
 
 // worlds

@@ -1,7 +1,7 @@
 import { readDataAddress } from "../../contract/data-address";
 import type { ModelConnection } from "../../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
-import { speechUnits } from "../../contract/speech";
+import { speechCost, speechUnits } from "../../contract/speech";
 import type { ModelGateway } from "../../desktop/models";
 import { ServiceRefusal } from "../../service/service-request";
 import {
@@ -103,7 +103,7 @@ const speechKey = (user: User, { text, voice_id, model }: Fields): string =>
 
 function costOf(site: SpeechRecords, user: User, fields: Fields): number {
   const { price } = findVoice(site, user, fields);
-  return site.spoken.has(speechKey(user, fields)) ? 0 : price * speechUnits(readWords(fields.text));
+  return site.spoken.has(speechKey(user, fields)) ? 0 : speechCost(price, readWords(fields.text));
 }
 
 /** Each request has a gateway of its own. What has been paid goes on when its reader leaves, and is there the next time. */

@@ -2,7 +2,7 @@ import { type ReactNode, type SyntheticEvent, useEffect, useId, useState } from 
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import { pictureTypes, typeOfFile } from "../../contract/media-path";
 import { type MediaAnswer, type MessageRow, STYLE_OF_WORK } from "../../contract/play";
-import { speechUnits } from "../../contract/speech";
+import { speechCost } from "../../contract/speech";
 import { dayAndTime } from "../../kit/dates";
 import { needPicture } from "../../kit/need-picture";
 import { spokenLanguage } from "../../kit/text-language";
@@ -465,7 +465,7 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoke
         )}
         {importButton}
       </div>
-      <Cost points={answer?.prices && answer.prices.audio * speechUnits(text.trim())} hasOwnModel={hasOwnModel} />
+      <Cost points={answer?.prices && speechCost(answer.prices.audio, text.trim())} hasOwnModel={hasOwnModel} />
       {failure && <p role="alert">{failure}</p>}
     </>
   );

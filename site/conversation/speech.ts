@@ -1,4 +1,4 @@
-import { speechUnits } from "../../contract/speech";
+import { speechCost } from "../../contract/speech";
 import { ask } from "../controls/ask";
 import { recall } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
@@ -54,7 +54,7 @@ const ABOUT_HIGHEST = "在「语音费用与上限」里填好上限后，不再
 /** Before replies are spoken by themselves. `price`: points for one unit of text, once they are known. */
 export async function agreesToSpeech(answer: string, price?: number): Promise<boolean> {
   if (recall(HIGHEST_PRICE)) return true;
-  const example = price ? `，20 个汉字需要 ${price * speechUnits("字".repeat(20))} 积分` : "";
+  const example = price ? `，20 个汉字需要 ${speechCost(price, "字".repeat(20))} 积分` : "";
   return ask(`每条新回复都会合成语音，按字数扣除积分${example}。${ABOUT_HIGHEST}`, answer);
 }
 
