@@ -53,6 +53,15 @@ test("a long text is read, whatever stands in it", async () => {
   expect(await reader.post("/ip/workshop", novel)).toMatchObject({ work: { title: "长卷" } });
 });
 
+const tooLong: [path: string, fields: object][] = [
+  ["/reports", { target_type: "app", target_id: "night-baker", reason: "抄袭", detail: "字".repeat(2001) }],
+  ["/user/byok", { base_url: "https://models.example.com/v1", model: "m", name: "名".repeat(101) }],
+  ["/feedback", { category: "建议", content: "想要夜间海图。", contact: "号".repeat(121) }],
+];
+test.each(tooLong)("%s refuses what is too long, and keeps no part of it", async (path, fields) => {
+  await expect(reader.post(path, fields)).rejects.toThrow("内容太长了。");
+});
+
 test("what a page asks again is done once, also while the first is still running", async () => {
   const { total } = await reader.get("/feedback");
   const body = { category: "建议", content: "想要夜间海图。", request_id: crypto.randomUUID() };

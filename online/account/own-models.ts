@@ -8,6 +8,7 @@ import { exchange, readJson, send, valueAt } from "../../desktop/service-call";
 import { failureText } from "../../kit/failures";
 import { configurationsOf, type ModelRecords, type StoredConfiguration } from "../libraries/models";
 import { existing, type Table, type UserCall } from "../requests/call";
+import { readOptional } from "../requests/fields";
 
 /** Models that readers bring along. What is asked of one goes to the address that was typed, and nowhere else. */
 export const ownModels: Table<ModelRecords> = {
@@ -54,7 +55,7 @@ function addConfiguration({ site, user }: UserCall<ModelRecords>, fields: Fields
   const configuration: StoredConfiguration = {
     id: randomUUID(),
     type: kinds.find(one => one === fields.type) ?? "text",
-    name: textOf(fields.name).trim().slice(0, 100) || "我的API",
+    name: readOptional(fields.name, 100) || "我的API",
     model,
     base_url: normaliseBaseUrl(textOf(fields.base_url).trim()),
     api_key: textOf(fields.api_key).trim(),

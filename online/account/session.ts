@@ -15,7 +15,7 @@ import type { LedgerRecords } from "../readers/ledger";
 import { type NoticeRecords, noticesOf } from "../readers/notices";
 import { type PeopleRecords, register, signIn, userView } from "../readers/people";
 import { type Call, existing, type Table, type UserCall } from "../requests/call";
-import { pageOf, readWords } from "../requests/fields";
+import { pageOf, readOptional, readWords } from "../requests/fields";
 import { findOperation, type Outcomes } from "../requests/outcomes";
 
 export interface SessionRecords extends PeopleRecords, NoticeRecords, LedgerRecords {
@@ -96,7 +96,7 @@ function addTicket({ site, user }: UserCall<SessionRecords>, fields: Fields): { 
     user_id: user.id,
     category,
     content: readWords(fields.content, 2000, 4),
-    contact: textOf(fields.contact).trim().slice(0, 120),
+    contact: readOptional(fields.contact, 120),
     status: "pending",
     reply: "",
     created_at: unixNow(),

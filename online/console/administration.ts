@@ -17,7 +17,7 @@ import { bookPoints } from "../readers/ledger";
 import { notify } from "../readers/notices";
 import { ban, findPerson, isBanned, levelOf, nameOf, type User } from "../readers/people";
 import { alreadyHandled, existing, type Table, type UserCall } from "../requests/call";
-import { pageOf, readWords, searchFor } from "../requests/fields";
+import { pageOf, readOptional, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { addressOf } from "../requests/media";
 import { type LookRecords, lookOf, saveLook } from "./site-look";
@@ -60,7 +60,7 @@ export const administration: Table<Records> = {
     "POST /admin/feedback": answerTicket,
     "POST /admin/announcements": ({ site }, fields) => {
       const title = readWords(fields.title, 100);
-      const content = textOf(fields.content).trim() && readWords(fields.content);
+      const content = readOptional(fields.content);
       // Browsers remember by its id that their reader knows it.
       const id = randomUUID();
       site.announcements.unshift({ id, title, content, is_important: fields.is_important === true });
@@ -160,7 +160,7 @@ function answerTicket({ site, user }: UserCall<Records>, fields: Fields): void {
     ticket.status = "closed";
     return;
   }
-  const reply = textOf(fields.reply).trim() && readWords(fields.reply);
+  const reply = readOptional(fields.reply);
   Object.assign(ticket, { status: "resolved", ...(reply && { reply }) });
   if (!reply) return;
   notify(site.notices, site.people.users.get(ticket.user_id), "system", {

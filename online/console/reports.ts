@@ -12,7 +12,7 @@ import type { BillRecords } from "../libraries/bills";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { ban, findPerson, isBanned, nameOf } from "../readers/people";
 import { alreadyHandled, existing, notFound, type Table, type UserCall } from "../requests/call";
-import { pageOf, readWords } from "../requests/fields";
+import { pageOf, readOptional, readWords } from "../requests/fields";
 import { findWorld } from "../worlds/worlds";
 
 export interface ReportRecords extends LibraryRecords, ForumRecords, BillRecords {
@@ -76,7 +76,7 @@ function addReport({ site, user }: UserCall<ReportRecords>, fields: Fields): voi
     target,
     by: user.id,
     reason: readWords(fields.reason, 200),
-    detail: textOf(fields.detail).trim().slice(0, 2000),
+    detail: readOptional(fields.detail, 2000),
     created_at: unixNow(),
     status: "pending",
   });

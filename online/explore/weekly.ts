@@ -4,7 +4,7 @@ import type { WorldSummary } from "../../contract/online";
 import { unixNow } from "../../contract/unix-time";
 import { ServiceRefusal } from "../../service/service-request";
 import type { Call, Table, UserCall } from "../requests/call";
-import { readWords } from "../requests/fields";
+import { readOptional } from "../requests/fields";
 import { isListed, type WorldRecords, worldSummary } from "../worlds/worlds";
 
 export interface WeeklyRecords extends WorldRecords {
@@ -85,7 +85,7 @@ function savePicks({ site, user }: UserCall<WeeklyRecords>, fields: Fields): Pic
   if (!Array.isArray(fields.app_ids)) throw new Error("推荐名单无法识别，没有保存。");
   const app_ids = [...new Set(fields.app_ids.map(textOf))].filter(id => site.worlds.get(id)?.kind === "world");
   if (app_ids.length > MOST_PICKS) throw new Error(`每周推荐最多 ${MOST_PICKS} 部，请先移除一个`);
-  const note = textOf(fields.note).trim() && readWords(fields.note, 200);
+  const note = readOptional(fields.note, 200);
   // Two within one second are two all the same.
   const updated_at = Math.max(unixNow(), (before?.updated_at ?? 0) + 1);
   site.weekly.set(week, { app_ids, note, updated_at, updated_by: user.name });

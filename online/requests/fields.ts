@@ -17,6 +17,9 @@ export function readWords(value: unknown, most = LONGEST_TEXT, least = 1): strin
   return text;
 }
 
+/** The same for what may be left out, which is empty then. */
+export const readOptional = (value: unknown, most?: number): string => textOf(value).trim() && readWords(value, most);
+
 /**
  * Gives a test whether what somebody looks for stands on a card: each word anywhere on it. Tags are shown with "/" between
  * them, and may be copied so.

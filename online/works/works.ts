@@ -23,7 +23,7 @@ import type { LibraryRecords } from "../libraries/libraries";
 import { notify } from "../readers/notices";
 import { nameOf } from "../readers/people";
 import { alreadyHandled, existing, type Table, type UserCall } from "../requests/call";
-import { isBlank, isLonger, pageOf, readWords, searchFor } from "../requests/fields";
+import { isBlank, isLonger, pageOf, readOptional, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { decide, type Revision } from "../worlds/reviews";
 import { applyJob, cancelJob, capabilitiesFor, jobsOf, makeQuote, startJob } from "./generation";
@@ -290,7 +290,7 @@ function readDecision(action: unknown): boolean {
 
 /** Who sends something back says why. */
 const readNote = (isApproved: boolean, note: unknown): string =>
-  isApproved && !textOf(note).trim() ? "" : readWords(note, MOST_REVIEW_LETTERS);
+  (isApproved ? readOptional : readWords)(note, MOST_REVIEW_LETTERS);
 
 function worldReview({ people }: Records, { id, author_id, version, world: { book, kind } }: Revision): WorldReview {
   const isCharacter = kind === "character";
