@@ -196,6 +196,9 @@ export interface ReviewEntry {
   review_revision_id: string;
 }
 
+/** Of why a world is sent back or taken down, in characters. */
+export const LONGEST_REASON = 500;
+
 /** A work as its author has written it: the answer of "/admin/review/app". */
 export interface InspectedWork {
   app: {

@@ -1,10 +1,10 @@
-import type { InspectedWork, ReviewEntry } from "../../contract/administration";
+import { type InspectedWork, LONGEST_REASON, type ReviewEntry } from "../../contract/administration";
 import { type Fields, textOf } from "../../contract/loose-values";
 import { shelfEntry } from "../../service/replica-studio-drafts";
 import { studioDraftView } from "../../service/replica-studio-views";
 import { nameOf } from "../readers/people";
 import { existing, type Table, type UserCall } from "../requests/call";
-import { pageOf, readWords, searchFor } from "../requests/fields";
+import { pageOf, readOptional, searchFor } from "../requests/fields";
 import { decide, type ReviewRecords, type Revision } from "../worlds/reviews";
 import { likesOf } from "../worlds/worlds";
 
@@ -23,7 +23,7 @@ export const reviewQueue: Table<ReviewRecords> = {
       if (action !== "approve" && action !== "reject") throw new Error("请选择通过或驳回。");
       decide(site, textOf(revision_id), {
         isApproved: action === "approve",
-        note: textOf(note).trim() && readWords(note, 500),
+        note: readOptional(note, LONGEST_REASON),
         mayTakeDown: status !== "pending",
       });
       return { status: action === "approve" ? "published" : "rejected" };

@@ -29,6 +29,8 @@ export interface Question {
   text?: string;
   /** Absent, the text may have many lines. */
   type?: "line" | "price";
+  /** Characters; of a text with many lines. */
+  most?: number;
   send(text: string): Promise<unknown>;
 }
 

@@ -13,7 +13,7 @@ export function QuestionDialog() {
 
 function Asked({ question }: { question: Question }) {
   const admin = useAdmin();
-  const { title, name, type } = question;
+  const { title, name, type, most } = question;
   const text = usePart(admin.unsent, answers => answers[name]) ?? question.text ?? "";
   const close = () => {
     if (admin.state.asked === question) change(admin, { asked: undefined });
@@ -48,7 +48,7 @@ function Asked({ question }: { question: Question }) {
           ) : type === "line" ? (
             <input {...field} aria-label={title} />
           ) : (
-            <textarea {...field} className="ui-sheet" aria-label={title} />
+            <textarea {...field} className="ui-sheet" maxLength={most} aria-label={title} />
           )}
           {sending.failure && <Failure text={sending.failure} />}
         </div>

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { InspectedWork, ReviewEntry } from "../../contract/administration";
+import { type InspectedWork, LONGEST_REASON, type ReviewEntry } from "../../contract/administration";
 import { TextButton } from "../controls/pieces";
 import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
@@ -121,16 +121,14 @@ async function approveWork(inspected: Inspected, work: ReviewEntry): Promise<str
   return status === "approved_scheduled" ? "已审核通过，将按预约时间发布" : "已通过并发布";
 }
 
-const MOST_NOTE_LETTERS = 500;
-
 function rejectWork(admin: AdminData, inspected: Inspected, work: ReviewEntry, verb: "驳回" | "下架"): void {
   const revision_id = revisionOf(inspected, work);
   change(admin, {
     asked: {
       title: `请输入${verb}理由：`,
       name: `review ${work.id}`,
-      async send(reason) {
-        const note = [...reason].slice(0, MOST_NOTE_LETTERS).join("");
+      most: LONGEST_REASON,
+      async send(note) {
         await siteApi.post("/admin/review", {
           app_id: work.id,
           revision_id,
