@@ -79,7 +79,8 @@ function Toolbar({ play, reader, config, onMemory }: ToolParts) {
   const memoryBoost = usePart(play, state => state.memoryBoost);
   const { toolbar, streaming, messageActions, commands } = reader.value;
   const own = config.quick_commands.filter(
-    ({ command = "" }) => command.trim() && !OWN_PLACES.includes(command.trim().toLowerCase()),
+    ({ command = "", content = "" }) =>
+      command.trim() && content.trim() && !OWN_PLACES.includes(command.trim().toLowerCase()),
   );
 
   function showNovel(): void {
