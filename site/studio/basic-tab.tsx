@@ -10,7 +10,7 @@ import { CardFields } from "./card-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, hasLeft, Sheet, SmallNumber } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput, RemoveMedium, UploadButton } from "./medium-field";
+import { AddressInput, RemoveMedium, UploadButton, WebNote } from "./medium-field";
 import { GIVEN_NAME, workAudiences, workLanguages } from "./studio-choices";
 import { setAppField, setConfigField } from "./work-editor";
 import type { MediumPlace } from "./work-media";
@@ -169,6 +169,7 @@ function Cover() {
             或使用图片/视频 URL
             <AddressInput placeholder="https://…" value={cover} onChange={setCover} />
           </label>
+          <WebNote address={cover} />
           <div className="st-row">
             <UploadButton
               place={coverPlace}

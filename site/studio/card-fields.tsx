@@ -4,7 +4,7 @@ import { CardVoices } from "./card-voices";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput, pictureFiles, RemoveFile, UploadButton } from "./medium-field";
+import { AddressInput, pictureFiles, RemoveFile, UploadButton, WebNote } from "./medium-field";
 import { setConfigField } from "./work-editor";
 import type { MediumPlace } from "./work-media";
 import { WorkPicture } from "./work-picture";
@@ -38,6 +38,7 @@ export function CardFields() {
               头像表情（或图片 URL，表情会显示在汐屿聊天里）
               <AddressInput placeholder="🎭 或 https://…" value={avatar} onChange={setAvatar} />
             </label>
+            <WebNote address={avatar} />
           </div>
         </div>
       </Field>

@@ -61,7 +61,7 @@ export function WebNote({ address }: { address: string }) {
   const { application } = useHost();
   if (!isWebAddress(address)) return null;
   return (
-    <p className="l-muted">{application ? "本机窗口" : "页面"}不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>
+    <p className="l-muted">{application ? "本机窗口" : "页面"}不会加载网络上的地址，发布后这里是空的。请上传文件。</p>
   );
 }
 
