@@ -2,6 +2,13 @@
 
 const HIGHEST = 100;
 
+/** From here on readers write a signature of their own. */
+export const SIGNATURE_LEVEL = 11;
+/** From here on a refresh by card takes none. */
+export const REFRESHES_FREELY = 15;
+/** From here on they correct what they have posted. */
+export const EDITING_LEVEL = 41;
+
 /** Ten levels are one tier. The first is 0. */
 export const tierOfLevel = (level: number): number => Math.floor((Math.max(level, 1) - 1) / 10);
 

@@ -421,6 +421,9 @@ export interface RoomLists {
   directs: { room_id: string; peer_id: string; peer_name: string }[];
 }
 
+/** In one message of a room. */
+export const MOST_PICTURES = 4;
+
 /** "/rooms/messages" answers {items}, oldest first. */
 export interface RoomMessage {
   /** Counts upwards. */

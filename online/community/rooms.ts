@@ -1,5 +1,5 @@
 import { type Fields, textOf } from "../../contract/loose-values";
-import type { RoomLists, RoomMessage } from "../../contract/online";
+import { MOST_PICTURES, type RoomLists, type RoomMessage } from "../../contract/online";
 import { unixNow } from "../../contract/unix-time";
 import { ServiceRefusal } from "../../service/service-request";
 import { rooms as content } from "../content/rooms";
@@ -128,8 +128,6 @@ function keep(site: RoomRecords, room: Room, message: Spoken): void {
   const newest = Math.max(site.startedAt * 1000, ...site.rooms.map(one => one.messages.at(-1)?.id ?? 0));
   room.messages.push({ ...message, id: newest + 1 });
 }
-
-const MOST_PICTURES = 4;
 
 function say({ site, user }: UserCall<RoomRecords>, fields: Fields): void {
   refuseAtNight(user);

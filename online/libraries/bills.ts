@@ -1,3 +1,4 @@
+import { REFRESHES_FREELY } from "../../contract/member-levels";
 import { ServiceRefusal } from "../../service/service-request";
 import { today } from "../readers/growth";
 import { bookPoints, type LedgerRecords, type ModelCall, needPoints } from "../readers/ledger";
@@ -28,8 +29,6 @@ export interface ReplyCost {
 /** Replies that are free each day: in one world, and in all of them. */
 export const FREE_IN_WORLD = 10;
 export const FREE_IN_ALL = 30;
-/** From here on a refresh by card takes none. */
-const REFRESHES_FREELY = 15;
 
 /** The free replies that somebody has had on a day, by world. */
 export interface FreeReplies {

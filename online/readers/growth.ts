@@ -1,4 +1,4 @@
-import { boostOfLevel, tierOfLevel } from "../../contract/member-levels";
+import { boostOfLevel, EDITING_LEVEL, SIGNATURE_LEVEL, tierOfLevel } from "../../contract/member-levels";
 import { levelProgress } from "../../contract/member-titles";
 import type { Privileges } from "../../contract/online";
 import { bookPoints, type LedgerRecords } from "./ledger";
@@ -31,9 +31,9 @@ export function privilegesOf(user: User): Privileges {
     need,
     dailyPostLimit: dailyPosts[tierOf(user)] ?? NO_LIMIT,
     postIntervalSec: level < 11 ? 60 : 30,
-    canEditOwn: level >= 41,
+    canEditOwn: level >= EDITING_LEVEL,
     richTitle: level >= 21,
-    customBio: level >= 11,
+    customBio: level >= SIGNATURE_LEVEL,
     expBoost: boostOfLevel(levelOf(user)),
   };
 }

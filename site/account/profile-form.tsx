@@ -1,3 +1,4 @@
+import { SIGNATURE_LEVEL } from "../../contract/member-levels";
 import type { Profile } from "../../contract/online";
 import { lastChosen } from "../../kit/last-chosen";
 import { FileButton } from "../controls/file-button";
@@ -82,7 +83,7 @@ export const SignatureField = ({ form: { fields, edit }, label, level }: FieldPa
     <textarea
       className="l-signature"
       rows={2}
-      placeholder={level < 11 ? "达到 Lv.11 后才能自定义签名" : undefined}
+      placeholder={level < SIGNATURE_LEVEL ? `达到 Lv.${SIGNATURE_LEVEL} 后才能自定义签名` : undefined}
       value={fields.bio ?? ""}
       translate="no"
       onChange={({ target }) => edit({ bio: target.value })}

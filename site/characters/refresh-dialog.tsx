@@ -1,11 +1,9 @@
+import { REFRESHES_FREELY } from "../../contract/member-levels";
 import type { FreeReplies } from "../../contract/online";
 import { Dialog } from "../controls/dialog";
 import { Button } from "../controls/pieces";
 import type { Play } from "../conversation/play-state";
 import { refreshReply } from "../conversation/play-turns";
-
-/** From here on a refresh by card takes none. */
-const REFRESHES_FREELY = 15;
 
 interface DialogParts {
   play: Play;

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { EDITING_LEVEL } from "../../contract/member-levels";
 import type { ForumPost, OpenedPost } from "../../contract/online";
 import { exactTime } from "../../kit/dates";
 import { speak } from "../../kit/speak";
@@ -30,9 +31,6 @@ interface PostParts {
   /** It isn't any more what the list says. */
   onChanged(): Promise<unknown>;
 }
-
-/** From here on, authors may correct what they have posted. */
-const EDITING_LEVEL = 41;
 
 /** One post, with what others say to it. */
 export function PostView({ id, known, onBack, onChanged }: PostParts) {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { pictureTypes } from "../../contract/media-path";
+import { MOST_PICTURES } from "../../contract/online";
 import { writeInto } from "../../kit/field-steps";
 import { FileButton } from "../controls/file-button";
 import { Button, Form } from "../controls/pieces";
@@ -13,9 +14,6 @@ import { Notice } from "./notice";
 import { createSpeechRecognizer, type SpeechRecognizer } from "./speech-recognizer";
 
 export type RoomWords = { content: string; images: string[] };
-
-/** In one message. */
-export const MOST_PICTURES = 4;
 
 /** The sheet for the next message. Without a room there is nothing to write. */
 export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {

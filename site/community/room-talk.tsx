@@ -1,5 +1,5 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useRef } from "react";
-import type { RoomMessage } from "../../contract/online";
+import { MOST_PICTURES, type RoomMessage } from "../../contract/online";
 import { dayAndTime, hourOf } from "../../kit/dates";
 import { speak } from "../../kit/speak";
 import { Arriving } from "../controls/arriving";
@@ -10,7 +10,7 @@ import { useWriting, type Writing } from "../controls/use-writing";
 import { createPlace, isAtEnd } from "../conversation/story-scroll";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { MOST_PICTURES, RoomDraft, type RoomWords } from "./room-draft";
+import { RoomDraft, type RoomWords } from "./room-draft";
 
 interface TalkParts {
   id: string;
