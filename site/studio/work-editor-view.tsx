@@ -15,6 +15,7 @@ import { EditorContext, useEditor, useWork } from "./editor-context";
 import { EditorHead } from "./editor-head";
 import { FieldTalk } from "./field-talk";
 import { KnowledgeTab, WorkflowTab } from "./flow-tabs";
+import { changeFormTalk } from "./form-assist";
 import { holdDraft, type KeptDraft } from "./kept-drafts";
 import { OtherTab } from "./other-tab";
 import { PublishDestinationNote, PublishDialog, SentBack } from "./publishing";
@@ -29,6 +30,8 @@ import { pathOf } from "../requests/return-path";
 import { useReturn } from "../requests/session";
 import {
   beginStep,
+  changeAssist,
+  changeVoice,
   declineDraft,
   type EditorState,
   isDirty,
@@ -68,8 +71,13 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   }, [editor]);
   useDraftKeeping(editor);
   useNewestWork(editor);
-  // That one must sign in has been heeded.
-  useReturn(() => beginStep(editor));
+  // That one must sign in has been heeded, wherever it stands.
+  useReturn(() => {
+    beginStep(editor);
+    changeAssist(editor, { error: "" });
+    changeFormTalk(editor, { error: "" });
+    changeVoice(editor, { failure: "" });
+  });
   useEffect(() => onSaveKey(window, () => void saveWork(editor)), [editor]);
   const host = useHost();
   const { eff: ownModel } = useByokSelection();
