@@ -603,8 +603,9 @@ export const firstSettings = (): Settings => ({
 });
 
 /** What every window follows. */
-export const appearanceOf = ({ reduceMotion, highContrast }: Settings) => ({
+export const appearanceOf = ({ reduceMotion, highContrast, muted }: Settings) => ({
   reduceMotion: !!reduceMotion,
   highContrast: !!highContrast,
+  muted: !!muted,
 });
 export type Appearance = ReturnType<typeof appearanceOf>;

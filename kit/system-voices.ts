@@ -11,16 +11,30 @@ export const systemVoices = (): SpeechSynthesisVoice[] =>
 
 const isChinese = ({ lang }: SpeechSynthesisVoice): boolean => /^(zh|cmn|yue|hak|nan|wuu)\b/i.test(lang);
 
+interface Speaker {
+  voiceURI?: string;
+  /** Without a voice of their own, they speak that of the text. */
+  language?: string;
+  /** 1 when absent. */
+  rate?: number;
+}
+
 /**
- * Has a text said by one of the system's voices, or by whichever speaks its language. `end` learns what went wrong. A text
- * that was stopped didn't: the user has muted everything, or had something else read aloud.
+ * Has a text said by one of the system's voices. `end` learns what went wrong, and gets an empty text when the words were
+ * stopped: the user has muted everything, or had something else read aloud.
  */
-export function sayAloud(text: string, end: (problem?: string) => void, voiceURI?: string): SpeechSynthesisUtterance {
+export function sayAloud(
+  text: string,
+  end: (problem?: string) => void,
+  { voiceURI, language = spokenLanguage(text), rate = 1 }: Speaker = {},
+): SpeechSynthesisUtterance {
+  if (document.documentElement.matches(".muted")) throw new Error("已开启全局静音，可在「阅读与外观」中关闭。");
   const words = new SpeechSynthesisUtterance(text);
   words.voice = speechSynthesis.getVoices().find(voice => voice.voiceURI === voiceURI) ?? null;
-  words.lang = words.voice?.lang ?? spokenLanguage(text);
+  words.lang = words.voice?.lang ?? language;
+  words.rate = rate;
   words.addEventListener("end", () => end());
-  words.addEventListener("error", ({ error }) => end(/^(?:interrupted|canceled)$/.test(error) ? undefined : error));
+  words.addEventListener("error", ({ error }) => end(/^(?:interrupted|canceled)$/.test(error) ? "" : error));
   // What is being read aloud elsewhere would come first.
   speechSynthesis.cancel();
   speechSynthesis.speak(words);

@@ -22,9 +22,9 @@ test("keeps the player's preferences, and leaves out what it doesn't know", asyn
 test("tells guest pages how the reader wants them to look", async () => {
   const service = testService();
   const read = () => service.ask("GET /user/appearance");
-  expect(await read()).toEqual({ reduceMotion: false, highContrast: false });
+  expect(await read()).toEqual({ reduceMotion: false, highContrast: false, muted: false });
   service.ctx.db.settings.highContrast = true;
-  expect(await read()).toEqual({ reduceMotion: false, highContrast: true });
+  expect(await read()).toEqual({ reduceMotion: false, highContrast: true, muted: false });
 });
 
 const play = { session: { bookId: "harbour", routeId: "harbour" } };

@@ -1,6 +1,6 @@
 import type { DesktopBridge, ReplicaRequest } from "../contract/bridge";
 import { nameOfStoredMedium, storedMediaIn } from "../contract/guest";
-import { appearanceOf, type Settings } from "../contract/library";
+import { appearanceOf, firstSettings, type Settings } from "../contract/library";
 import type { Told } from "../contract/library-changes";
 import { fieldsOf, isRecord, isWhole } from "../contract/loose-values";
 import { failureText, showFailure } from "../kit/failures";
@@ -122,8 +122,8 @@ export function connectReplica(
     hasNews = true;
     for (const [windowId, { session, writing }] of guests) {
       // All windows of the studio are one guest: while one of them waits, the others hear of what it has done.
-      if (writing > 0 && session.bookId) continue;
-      const shown = told.filter(one => mayShow(ctx, session, one));
+      const hasAnswer = writing > 0 && !!session.bookId;
+      const shown = told.filter(one => isAppearance(one) || (!hasAnswer && mayShow(ctx, session, one)));
       if (shown.length > 0) native.tellReplica({ windowId, told: shown }).catch(console.error);
     }
   };
@@ -131,6 +131,11 @@ export function connectReplica(
 
 /** Names of the stored media that a guest window may load from now on. */
 const mediaIn = (value: unknown): string[] => Array.from(storedMediaIn(value), path => nameOfStoredMedium(path) ?? "");
+
+const appearance = Object.keys(appearanceOf(firstSettings()));
+
+/** What every page follows, whatever it shows. */
+const isAppearance = ({ kind, id }: Told): boolean => kind === "settings" && appearance.includes(id);
 
 /** A play page shows the saves of its book, the studio all works, and both the models. */
 function mayShow({ db }: Pick<PageContext, "db">, { bookId, preview }: GuestPage, { kind, id }: Told): boolean {

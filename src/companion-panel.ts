@@ -347,7 +347,7 @@ async function speak(text: string, signal: AbortSignal): Promise<void> {
         player.play().catch(failed);
       } else {
         const unavailable = new Error("系统朗读不可用，可在模型设置中连接配音服务。");
-        sayAloud(text, problem => (problem ? failed(unavailable) : done()), profile?.voiceURI);
+        sayAloud(text, problem => (problem ? failed(unavailable) : done()), profile);
       }
     });
   } finally {

@@ -201,6 +201,33 @@ test("a service that isn't there is named as the reason", async () => {
   await notice("服务没有接受连接，请检查地址和端口，并确认服务已经启动。");
 });
 
+test("whoever mutes the application is read to in none of its windows", async () => {
+  await app.page.evaluate(() => desktop.openReplica({ kind: "play", bookId: "mist-harbor" }));
+  const story = await app.guestPage("/play/");
+  // A machine may have no voice.
+  await story.evaluate(() => {
+    const said: SpeechSynthesisUtterance[] = [];
+    speechSynthesis.speak = words => void said.push(words);
+    speechSynthesis.cancel = () => {
+      for (const utterance of said.splice(0))
+        utterance.dispatchEvent(new SpeechSynthesisErrorEvent("error", { error: "canceled", utterance }));
+    };
+    Object.assign(window, { voices: () => said.length });
+  });
+  const voices = () => story.evaluate("voices()");
+  await story.getByRole("button", { name: "整理成小说" }).click();
+  const read = story.getByRole("button", { name: "朗读本章" });
+  await read.click();
+  expect(await voices()).toBe(1);
+  await open("appearance");
+  await app.page.click("[data-setting=muted]");
+  await expect.poll(voices).toBe(0);
+  await read.click();
+  await story.getByText("已开启全局静音").waitFor();
+  expect(await voices()).toBe(0);
+  await app.page.click("[data-setting=muted]");
+});
+
 test("the window speaks the language chosen last, and Chinese again as it was", async () => {
   const { page } = app;
   const choose = (language: string) => page.selectOption("[data-setting=uiLanguage]", language);

@@ -4,8 +4,9 @@ import { pictureTypes, typeOfFile } from "../../contract/media-path";
 import { type MediaAnswer, type MessageRow, STYLE_OF_WORK } from "../../contract/play";
 import { speechCost } from "../../contract/speech";
 import { dayAndTime } from "../../kit/dates";
+import { failureText } from "../../kit/failures";
 import { needPicture } from "../../kit/need-picture";
-import { spokenLanguage } from "../../kit/text-language";
+import { sayAloud } from "../../kit/system-voices";
 import { fileName, startOf } from "../../story/plain-text";
 import { ask } from "../controls/ask";
 import { byOwnModel, useByokSelection } from "../controls/byok";
@@ -474,27 +475,27 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoke
 /** Tries a text with the voice of the system, which costs nothing. */
 function useSystemVoice() {
   const [failure, setFailure] = useState("");
-  const [isSpeaking, setSpeaking] = useState(false);
+  // The browser forgets an utterance that nothing refers to.
+  const [words, setWords] = useState<SpeechSynthesisUtterance>();
   useEffect(() => () => window.speechSynthesis?.cancel(), []);
 
   function toggle(text: string, rate: number): void {
-    if (isSpeaking) {
+    if (words) {
       speechSynthesis.cancel();
       return;
     }
-    const utterance = new SpeechSynthesisUtterance(text);
-    utterance.lang = spokenLanguage(text);
-    utterance.rate = rate;
-    utterance.onend = () => setSpeaking(false);
-    utterance.onerror = ({ error }) => {
-      setSpeaking(false);
-      if (error !== "interrupted" && error !== "canceled") setFailure("本机语音不可用，请检查系统语音包。");
+    const end = (problem?: string) => {
+      setWords(undefined);
+      if (problem) setFailure("本机语音不可用，请检查系统语音包。");
     };
-    setSpeaking(true);
     setFailure("");
-    speechSynthesis.speak(utterance);
+    try {
+      setWords(sayAloud(text, end, { rate }));
+    } catch (error) {
+      setFailure(failureText(error));
+    }
   }
-  return { isSpeaking, failure, toggle };
+  return { isSpeaking: !!words, failure, toggle };
 }
 
 const extensions = new Map([

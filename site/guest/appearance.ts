@@ -1,10 +1,12 @@
 import type { Appearance } from "../../contract/library";
 import { applyAppearance } from "../../kit/appearance";
+import { followOthers } from "../requests/news";
 import { siteApi } from "../requests/site-api";
+import { guestHost } from "./guest-host";
 
 /** Pages look as the reader has asked for in the application's settings, also when that changes meanwhile. */
 export async function followAppearance(): Promise<void> {
-  addEventListener("focus", () => void adoptAppearance());
+  followOthers(guestHost(), adoptAppearance, ({ kind }) => kind === "settings");
   await adoptAppearance();
 }
 

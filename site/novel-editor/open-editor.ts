@@ -504,9 +504,16 @@ function showMissingTitle(editor: NovelEditor): void {
 
 export function toggleReading(editor: NovelEditor): void {
   const { reader, chapter } = editor;
-  if (reader.isReading()) reader.stop();
-  else if (reader.read(chapter.text)) showReading(editor, true);
-  else tell(editor, "本章暂无可朗读的文字。", true);
+  if (reader.isReading()) {
+    reader.stop();
+    return;
+  }
+  try {
+    if (!reader.read(chapter.text)) throw new Error("本章暂无可朗读的文字。");
+    showReading(editor, true);
+  } catch (error) {
+    tellFailure(editor, error);
+  }
 }
 
 function showReading({ parts }: NovelEditor, isReading: boolean): void {

@@ -15,15 +15,21 @@ afterEach(() => vi.unstubAllGlobals());
 
 /** A voice that ends or fails when told to. */
 function voice() {
-  class Utterance {
-    onend = () => {};
-    onerror = (_event: { error: string }) => {};
+  class Utterance extends EventTarget {
     lang = "";
-    constructor(readonly text: string) {}
+    constructor(readonly text: string) {
+      super();
+    }
+    end = () => this.dispatchEvent(new Event("end"));
+    fail = (error: string) => this.dispatchEvent(Object.assign(new Event("error"), { error }));
   }
   const said: Utterance[] = [];
-  vi.stubGlobal("document", { documentElement: { lang: "" } });
-  vi.stubGlobal("speechSynthesis", { speak: (one: Utterance) => said.push(one), cancel() {} });
+  vi.stubGlobal("document", { documentElement: { lang: "", matches: () => false } });
+  vi.stubGlobal("speechSynthesis", {
+    getVoices: () => [],
+    speak: (one: Utterance) => said.push(one),
+    cancel() {},
+  });
   vi.stubGlobal("SpeechSynthesisUtterance", Utterance);
   return said;
 }
@@ -34,9 +40,9 @@ test("sentence follows sentence until the end, and none after a stop or a failur
   const onFailure = vi.fn();
   const reader = createReader({ onStop, onFailure });
   expect(reader.read("一。二。")).toBe(true);
-  said.at(-1)?.onend();
+  said.at(-1)?.end();
   expect(said.map(one => one.text)).toEqual(["一。", "二。"]);
-  said.at(-1)?.onend();
+  said.at(-1)?.end();
   expect([reader.isReading(), onStop.mock.calls.length]).toEqual([false, 1]);
 
   for (const text of ["Fog.", "雾"]) reader.read(text);
@@ -44,13 +50,13 @@ test("sentence follows sentence until the end, and none after a stop or a failur
   onStop.mockClear();
   reader.read("三。四。");
   reader.stop();
-  said.at(-1)?.onerror({ error: "interrupted" });
-  said.at(-1)?.onend();
+  said.at(-1)?.fail("interrupted");
+  said.at(-1)?.end();
   reader.read("四。");
-  said.at(-1)?.onerror({ error: "canceled" }); // everything was muted
+  said.at(-1)?.fail("canceled"); // everything was muted
   expect([reader.isReading(), onFailure.mock.calls.length]).toEqual([false, 0]);
   reader.read("五。六。");
-  said.at(-1)?.onerror({ error: "synthesis-failed" });
+  said.at(-1)?.fail("synthesis-failed");
   expect(said.slice(2).map(one => one.text)).toEqual(["三。", "四。", "五。"]);
   expect([reader.isReading(), onFailure.mock.calls.length]).toEqual([false, 1]);
 });

@@ -1,3 +1,4 @@
+import { sayAloud } from "../../kit/system-voices";
 import { spokenLanguage } from "../../kit/text-language";
 
 export interface Reader {
@@ -30,19 +31,17 @@ export function createReader({ onStop, onFailure }: ReaderParts): Reader {
       stop();
       return;
     }
-    const utterance = new SpeechSynthesisUtterance(piece);
-    utterance.lang = language;
-    utterance.onend = () => {
-      if (current === utterance) say(pieces, at + 1, language);
-    };
-    utterance.onerror = ({ error }) => {
-      if (current !== utterance) return;
-      stop();
-      // The user has muted everything, or had something else read aloud.
-      if (error !== "interrupted" && error !== "canceled") onFailure();
-    };
-    current = utterance;
-    speechSynthesis.speak(utterance);
+    const words = sayAloud(
+      piece,
+      problem => {
+        if (current !== words) return;
+        if (problem === undefined) return say(pieces, at + 1, language);
+        stop();
+        if (problem) onFailure();
+      },
+      { language },
+    );
+    current = words;
   }
 
   return {

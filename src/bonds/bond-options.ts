@@ -124,14 +124,12 @@ function remove(ctx: PageContext, bond: Bond): void {
 const readings = new WeakMap<HTMLElement, SpeechSynthesisUtterance>();
 
 /** Reads a text out with one of the system's voices, until its button is pressed again or can't be pressed any more. */
-export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLElement, text: string, voiceURI = ""): void {
-  if (ctx.db.settings.muted) throw new Error("已开启全局静音，可在「阅读与外观」中关闭。");
+export function speech(ctx: Pick<PageContext, "toast">, button: HTMLElement, text: string, voiceURI = ""): void {
   if (!("speechSynthesis" in window)) throw new Error("此设备未提供系统朗读");
   const isStopping = readings.has(button);
   speechSynthesis.cancel();
   if (isStopping) return;
   const label = [...button.childNodes];
-  const watch = setInterval(() => button.checkVisibility() || speechSynthesis.cancel(), 500);
   const end = (problem?: string) => {
     clearInterval(watch);
     readings.delete(button);
@@ -139,7 +137,8 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLEleme
     button.ariaPressed = null;
     if (problem) ctx.toast(`设备朗读不可用：${problem}`, "error");
   };
-  readings.set(button, sayAloud(withoutEmphasis(text), end, voiceURI));
+  readings.set(button, sayAloud(withoutEmphasis(text), end, { voiceURI }));
+  const watch = setInterval(() => button.checkVisibility() || speechSynthesis.cancel(), 500);
   button.replaceChildren("停止朗读");
   button.ariaPressed = "true";
 }

@@ -86,8 +86,8 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
     appointments: ctx.companionOffice?.positions(id) ?? [],
     lastTask: ctx.companionOffice?.lastTask(id),
     hasOffice: !!ctx.companionOffice,
-    ...appearanceOf(ctx.db.settings),
     ...audioProfile(ctx, bond),
+    ...appearanceOf(ctx.db.settings),
   };
 }
 

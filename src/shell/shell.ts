@@ -225,7 +225,6 @@ function applyPreferences(settings: Settings, desktop: DesktopBridge): Promise<v
   const root = document.documentElement;
   root.lang = uiLanguage === "zh" ? "zh-CN" : uiLanguage;
   root.dir = uiLanguages.find(({ code }) => code === uiLanguage)?.dir ?? "ltr";
-  if (muted) speechSynthesis.cancel();
   const calls = [desktop.setMuted(!!muted), desktop.zoom((Number(fontScale) || 100) / 100)];
   for (const call of calls) call.catch(console.error);
   return localize(uiLanguage).catch(console.error);
