@@ -48,6 +48,8 @@ export async function openDraft({ db }: Pick<Context, "db">, writes: Writes, id:
       const { book, mode, replicaStudio } = synced;
       await writes.change(draft, { book: cloneTree(book), mode, replicaStudio });
     }
+    // What the main window's own editor goes on writing counts anew, or a save that rests on what is seen now would go over it.
+    draft.replicaStudio &&= { ...draft.replicaStudio };
     return draft;
   }
   if (!edition || isCharacterCard(edition)) throw new ServiceRefusal("作品不存在或已删除。", 404);

@@ -83,13 +83,9 @@ async function workRequest(
 ): Promise<unknown> {
   const id = idOfRoute(routeId);
   switch (`${request.method} ${ending}`) {
-    case "GET ": {
+    case "GET ":
       await publishWhatIsDue(ctx);
-      const draft = await ensureStudioDraft(ctx, id);
-      // What the main window's own editor goes on writing counts anew, or a save that rests on this answer would go over it.
-      draft.replicaStudio &&= { ...draft.replicaStudio };
-      return studioDraftView(ctx, draft, routeId);
-    }
+      return studioDraftView(ctx, await ensureStudioDraft(ctx, id), routeId);
     case "PUT ":
       return saveWork(ctx, id, routeId, body);
     case "DELETE ":
