@@ -75,9 +75,9 @@ export const siteDisplayAsync = (book: Book, text: string): Promise<string> =>
 const connectionNamed = ({ connections }: StoryRequest, name?: string): string | undefined =>
   name ? connections?.find(one => one.id === name || one.model === name)?.id : undefined;
 
-/** Who tells the story: the reader's choice, else the author's. Without either the settings decide. */
+/** Who tells the story: the reader's choice, else the author's, as long as they are there. Else the settings decide. */
 export const tellingConnection = ({ model_name }: WorkConfig, request: StoryRequest): string | undefined =>
-  request.connectionId || connectionNamed(request, model_name);
+  connectionNamed(request, request.connectionId) ?? connectionNamed(request, model_name);
 
 /** Lets the model write the next turn of a site-configured book. The save stays as it is. */
 export async function generateSiteStory(

@@ -439,7 +439,7 @@ describe("the native prompt", () => {
     const connections = [{ id: "local", model: "tide" }];
     const asked = async (save: Save, preferences = {}) => {
       const chat = vi.fn<Chat>(async () => "灯亮了。");
-      await generateStory(save, "点灯", preferences, { chat, connections });
+      await generateStory(save, "点灯", preferences, { chat, connections, connectionId: "removed since" });
       return chat.mock.calls[0]?.[0];
     };
     expect(await asked(card)).toMatchObject({ connectionId: "local", params: { temperature: 0.4 }, maxTokens: 900 });

@@ -42,7 +42,7 @@ export async function continueStory(
       const answer = await generateStory(save, action, preferences, {
         chat: ctx.api.chat,
         connections: ctx.db.settings.connections,
-        connectionId: reading.model || undefined,
+        connectionId: reading.model,
         signal,
         onChunk(delta) {
           continuation.text += delta;
