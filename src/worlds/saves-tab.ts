@@ -20,7 +20,7 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
   const { novelManuscripts } = ctx.db.settings;
   const manuscripts: Novel[] = Array.isArray(novelManuscripts) ? novelManuscripts : [];
   if (saves.length === 0)
-    return html`${novels(manuscripts)}${empty(
+    return html`${novels(manuscripts, saves)}${empty(
       "尚未留下存档",
       "从书架选一部作品，进入故事便会自动存档。",
       button("books-tab", "前往书架", "", "primary"),
@@ -43,7 +43,7 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
       archived.length > 0 &&
       html`<details class="wr-archived-saves"><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(saveRow)}</div></details>`
     }
-    ${novels(manuscripts)}`;
+    ${novels(manuscripts, saves)}`;
 }
 
 function saveRow(save: Save): Markup {
@@ -64,7 +64,7 @@ function saveRow(save: Save): Markup {
     </div>`;
 }
 
-function novels(manuscripts: Novel[]): Markup {
+function novels(manuscripts: Novel[], saves: Save[]): Markup {
   if (manuscripts.length === 0) return nothing;
   return html`
     <section>
@@ -72,7 +72,7 @@ function novels(manuscripts: Novel[]): Markup {
       ${manuscripts.toReversed().map(
         ({ saveId, title, source, chapters }) => html`
           <div class="ui-line">
-            <div><b translate="no">${title}</b><small translate="no">${dotted(`${chapters.length} 章`, source)}</small></div>
+            <div><b translate="no">${title}</b><small translate="no">${dotted(`${chapters.length} 章`, saves.find(({ id }) => id === saveId)?.name ?? source)}</small></div>
             <div class="ui-actions" role="group" aria-label="${title}">${button("manuscript", "打开书稿", saveId, "text")}</div>
           </div>`,
       )}
@@ -104,10 +104,25 @@ export function renameSave(ctx: PageContext, save: Save, refresh: () => void): v
   const rename = async (form: FormData) => {
     const name = String(form.get("name")).trim();
     if (!name) throw new Error("请填写名称");
-    await ctx.writes.change(save, { name }, () => refuseDeleted(save));
+    await nameAnew(ctx, save, name);
     refresh();
   };
   dialog("重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
+}
+
+/** Branches, and people who were taken along, bear the name of the save that they come from: it may be gone some day. */
+function nameAnew({ db, writes }: PageContext, save: Save, name: string): Promise<void> {
+  return writes.turn(async writes => {
+    refuseDeleted(save);
+    // At once they go out in one write: all of them, or none.
+    await Promise.all([
+      writes.change(save, { name }),
+      ...db.saves.flatMap(branch =>
+        branch.parent?.saveId === save.id ? writes.change(branch, { parent: { ...branch.parent, name } }) : [],
+      ),
+      ...db.bonds.filter(({ saveId }) => saveId === save.id).map(bond => writes.change(bond, { saveName: name })),
+    ]);
+  });
 }
 
 /** Puts a save away or brings it back; the keyboard goes on with its neighbour. */
