@@ -105,6 +105,15 @@ test("the youth mode shows what is meant for everybody, and pauses talks at nigh
   await other.put("/user/profile", { is_minor: false });
 });
 
+test("what is written to somebody waits for them when the service has begun anew", async () => {
+  const room = await reader.post("/rooms/direct", { target_user_id: "new" });
+  const again = await startSite();
+  expect(await (await again.signIn("reader@example.com")).post("/rooms/direct", { target_user_id: "new" })).toEqual(
+    room,
+  );
+  await again.close();
+});
+
 test("a room of two is one room, and there for these two alone", async () => {
   const { room_id } = await reader.post<{ room_id: string }>("/rooms/direct", { target_user_id: "new" });
   expect(await other.post("/rooms/direct", { target_user_id: " reader " })).toEqual({ room_id });

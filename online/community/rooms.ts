@@ -81,7 +81,8 @@ function roomOfTwo(site: RoomRecords, user: User, target: User): Room {
   const known = site.rooms.find(({ two }) => two?.includes(user.id) && two.includes(target.id));
   if (known) return known;
   const room: Room = {
-    id: `direct-${site.rooms.length + 1}`,
+    // Browsers keep under it what is being written there, also when the service has begun anew.
+    id: `direct-${[user.id, target.id].sort().join(".")}`,
     name: "",
     two: [user.id, target.id],
     earlier: 0,
