@@ -201,7 +201,7 @@ export async function beginConversation(play: Play): Promise<void> {
   const { openId, opening } = play.state;
   const isLeaving = opening.state === "ready";
   /** Whoever has opened another one meanwhile stays there. */
-  const isWanted = () => play.visit === visit && (!isLeaving || play.state.openId === openId);
+  const isWanted = () => play.visit === visit && (!isLeaving || ["", openId].includes(play.state.openId));
   if (isLeaving) {
     // What is typed from now on belongs to the new one.
     leave(play.line);
@@ -219,7 +219,7 @@ export async function beginConversation(play: Play): Promise<void> {
     if (isWanted()) await openConversation(play, made.id, { isNew: true });
   } catch (error) {
     if (!isWanted()) return;
-    if (isLeaving) {
+    if (isLeaving && play.state.openId) {
       change(play, { opening: { state: "none" } });
       await openConversation(play, openId);
     }

@@ -708,6 +708,14 @@ test("whoever opens another conversation while a new one is being made stays the
   expect(play.state.conversations).toHaveLength(3);
   await openConversation(play, play.state.conversations[0]?.id ?? "");
   expect(play.state.showIntro).toBe(true);
+
+  const next = site.hold("POST /apps/conversations");
+  const begunNext = beginConversation(play);
+  await until(play, ({ opening }) => opening.state === "loading");
+  await deleteConversation(play, play.state.openId);
+  next();
+  await begunNext;
+  expect(play.state.openId).toBe(play.state.conversations[0]?.id);
 });
 
 test("no correction begins that a new conversation would take away", async () => {
