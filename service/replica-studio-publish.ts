@@ -28,6 +28,7 @@ export async function publish(
   const { app, config } = studioDraftView(ctx, draft, routeId);
   const version = app.draft_version;
   if (body.version !== undefined && body.version !== version) throw new Error("作品已更新，请刷新后重新发布。");
+  if (!app.name.trim()) throw new Error("请填写作品名称。");
   if (app.requires_prompt && (config.pre_prompt ?? "").trim().length < SHORTEST_PROMPT)
     throw new Error("提示词至少 20 字才能发布。");
   if (app.status !== "draft") throw new Error("该版本已经发布或预约，请先更新草稿。");

@@ -252,6 +252,13 @@ test("a half-wired story is neither published nor booked, and keeps nobody else 
   expect(service.db.books).toEqual([]);
 });
 
+test("nobody finds a world on the shelf that has no name", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  await service.ask(`PUT /my/apps/${id}`, { name: " " });
+  await expect(service.ask(`POST /my/apps/${id}/publish`)).rejects.toThrow("请填写作品名称。");
+});
+
 test("a work is played though its file would be refused, and its author hears what is too much for that", async () => {
   const service = testService();
   const { id } = await newWork(service, {
