@@ -102,6 +102,9 @@ export interface Notice {
 export type NoticeKind =
   "tip" | "comment" | "mod_update" | "mod_comment" | "comment_reply" | "post_comment" | "referral" | "system";
 
+/** Characters. */
+export const longestTicket = { content: 2000, contact: 120 };
+
 /** What somebody has written to the site's keepers. "/feedback" answers {items, total}. */
 export interface Ticket {
   id: string;

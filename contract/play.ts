@@ -393,6 +393,18 @@ export interface SearchAnswer {
   next: number | null;
 }
 
+/** Characters of what is looked for. */
+export const LONGEST_SEARCH = 128;
+
+/** Of one picture. */
+export const MOST_PEOPLE = 12;
+/** Characters of what is said of each of them, and of what else a picture or a sound is made from. */
+export const longestPerson = { name: 80, appearance: 1200 };
+export const longestOrder = { prompt: 4000, text: 12_000, voice: 80 };
+
+/** Bytes of a picture or a sound that is kept with a reply. */
+export const LARGEST_MEDIUM = 8 * 1024 * 1024;
+
 /** The style of a picture that is to look like its work. */
 export const STYLE_OF_WORK = "跟随作品";
 
@@ -420,6 +432,11 @@ export interface ConversationCode {
   /** With its pictures and sounds it would have been too long. */
   without_media?: true;
 }
+
+/** Bytes of a conversation as a text. */
+export const MAX_TRANSCRIPT_BYTES = 10 * 1024 * 1024;
+/** Characters of its name. */
+export const LONGEST_NAME = 150;
 
 /** What "/conversations/import" tells of a text before it is imported. */
 export interface TranscriptPreview {

@@ -23,12 +23,14 @@ export interface ReaderSettings extends Record<keyof typeof usual, boolean> {
   commands: ReaderCommand[];
 }
 
+/** Characters. */
+export const longestCommand = { name: 40, text: 5000 };
+
 export interface ReaderCommand {
   /** 1 to 80 letters, digits, "_" or "-". */
   id: string;
-  /** 1 to 40 characters; each name stands once in a book. */
+  /** Each stands once in a book. */
   name: string;
-  /** 1 to 5,000 characters. */
   text: string;
 }
 

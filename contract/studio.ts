@@ -240,6 +240,9 @@ export interface SuggestedEntry {
   content: string;
 }
 
+/** So many characters of what an author says at once are read. */
+export const LONGEST_WISH = 3000;
+
 /** The body of "/studio/ai-chat". */
 export interface AssistChatRequest extends AssistRequest {
   history: { role: "user" | "assistant"; content: string }[];
@@ -304,6 +307,9 @@ export interface StudioVoice {
   trial_url: string;
   created_at: number;
 }
+
+/** Characters of the texts in an encounter. */
+export const longestEncounter = { title: 50, name: 40, description: 500, opening: 2000, label: 80, text: 2000 };
 
 /** The body of "/my/encounter-template"; the answer has the new draft's id. */
 export interface EncounterForm {

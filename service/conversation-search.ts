@@ -1,6 +1,6 @@
 import type { Save } from "../contract/library";
 import { type Fields, textOf } from "../contract/loose-values";
-import type { SearchAnswer, SearchHit } from "../contract/play";
+import { LONGEST_SEARCH, type SearchAnswer, type SearchHit } from "../contract/play";
 import { endOf, startOf } from "../story/plain-text";
 import { messageId, replyText } from "./replica-play-data";
 
@@ -9,7 +9,7 @@ const PAGE = 30;
 /** A page of the names and messages in which a text occurs, in the order of the saves. */
 export function searchConversations(saves: Save[], { q, offset = 0 }: Fields): SearchAnswer {
   const term = inOneLine(textOf(q)).toLowerCase();
-  if (!term || term.length > 128) throw new Error("请输入 1 至 128 个字符。");
+  if (!term || term.length > LONGEST_SEARCH) throw new Error(`请输入 1 至 ${LONGEST_SEARCH} 个字符。`);
   const first = Number(offset);
   if (!Number.isSafeInteger(first) || first < 0) throw new Error("搜索页码无效。");
   const items: SearchHit[] = [];

@@ -1,3 +1,4 @@
+import { MAX_TRANSCRIPT_BYTES } from "../contract/play";
 import { sizeOf } from "../story/media-json";
 
 /** Conversations as text files that people read and edit by hand. The format is exact to the byte. */
@@ -13,7 +14,6 @@ export interface Transcript {
   incomplete: { round: number; missing: "玩家输入" | "AI 回复" }[];
 }
 
-const maxTranscriptBytes = 10 * 1024 * 1024;
 const maxTranscriptTurns = 500;
 export const roleDivider = `#${"-".repeat(43)}#`;
 export const turnDivider = `#${"=".repeat(43)}#`;
@@ -31,7 +31,8 @@ const escapeLine = (line: string): string => (line.startsWith("\\") || isReserve
 const unescapeLine = (line: string): string =>
   line.startsWith("\\\\") || (line.startsWith("\\") && isReserved(line.slice(1))) ? line.slice(1) : line;
 
-const isTooLarge = (text: string): boolean => text.length > maxTranscriptBytes || sizeOf([text]) > maxTranscriptBytes;
+const isTooLarge = (text: string): boolean =>
+  text.length > MAX_TRANSCRIPT_BYTES || sizeOf([text]) > MAX_TRANSCRIPT_BYTES;
 
 export function formatConversationTxt(turns: TranscriptTurn[]): string {
   if (turns.length === 0) throw new Error("当前会话没有可导出的问答。");
@@ -40,7 +41,7 @@ export function formatConversationTxt(turns: TranscriptTurn[]): string {
   let size = 3;
   const write = (line: string) => {
     size += sizeOf([line]) + 2;
-    if (size > maxTranscriptBytes) throw new Error("TXT 超过 10 MiB，请使用完整存档码导出。");
+    if (size > MAX_TRANSCRIPT_BYTES) throw new Error("TXT 超过 10 MiB，请使用完整存档码导出。");
     lines.push(line);
   };
   const writeBody = (text: string) => {

@@ -6,7 +6,14 @@ import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { Book, PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
 import { type Fields, fieldsOf, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
-import { type MediaAnswer, STYLE_OF_WORK } from "../contract/play";
+import {
+  LARGEST_MEDIUM,
+  longestOrder,
+  longestPerson,
+  type MediaAnswer,
+  MOST_PEOPLE,
+  STYLE_OF_WORK,
+} from "../contract/play";
 import type { Writes } from "../kit/page-context";
 import { withoutEmphasis } from "../kit/reply-text";
 import { peopleOf } from "../story/people";
@@ -42,11 +49,11 @@ const formats: Record<Kind, readonly string[]> = {
   audio: ["audio/mpeg", "audio/wav", "audio/mp4", "audio/ogg"],
 };
 
-/** 8 MiB of content, and what stands before it. */
-const MOST_CHARACTERS = 4 * Math.ceil((8 * 1024 * 1024) / 3) + 100;
+/** The content, and what stands before it. */
+const MOST_CHARACTERS = 4 * Math.ceil(LARGEST_MEDIUM / 3) + 100;
 const MOST_ITEMS = 12;
-const MOST_PEOPLE_AT_ONCE = 12;
-const MOST_PEOPLE = 100;
+/** Of all scenes of a book. */
+const MOST_SAVED = 100;
 
 /** The type of a medium that may be kept with a reply. */
 function cleanFile(kind: Kind, url: unknown): string {
@@ -163,10 +170,13 @@ async function extractPeople({ ctx, found, scene, signal }: ReplyRequest): Promi
 }
 
 function readPeople(people: unknown): ScenePerson[] {
-  if (!Array.isArray(people) || people.length > MOST_PEOPLE_AT_ONCE) throw new Error("单次最多选择 12 个人物。");
+  if (!Array.isArray(people) || people.length > MOST_PEOPLE) throw new Error(`单次最多选择 ${MOST_PEOPLE} 个人物。`);
   return people.map(one => {
     const { name, appearance } = fieldsOf(one);
-    const person = { name: shortText(name, 80), appearance: shortText(appearance, 1200) };
+    const person = {
+      name: shortText(name, longestPerson.name),
+      appearance: shortText(appearance, longestPerson.appearance),
+    };
     if (!person.name) throw new Error("请填写人物姓名。");
     return person;
   });
@@ -181,7 +191,7 @@ function savePeople(request: ReplyRequest): Promise<{ characters: ScenePerson[] 
     latest(request, found);
     const owner: Pick<PlayRecord, "sceneCharacters"> = scope.preview?.draft ?? playRecordOf(ctx, scope.book);
     const people = new Map([...(owner.sceneCharacters ?? []), ...given].map(person => [person.name, person]));
-    if (people.size > MOST_PEOPLE) throw new Error("每部作品最多保存 100 个人物。");
+    if (people.size > MOST_SAVED) throw new Error(`每部作品最多保存 ${MOST_SAVED} 个人物。`);
     const sceneCharacters = [...people.values()];
     await writes.change(owner, { sceneCharacters });
     return { characters: sceneCharacters };
@@ -290,7 +300,7 @@ async function make(request: ReplyRequest, operation: MediaOperation): Promise<M
 
 const pictureWish = ({ prompt, style, characters }: Fields): MediaWish => ({
   kind: "image",
-  prompt: shortText(prompt, 4000),
+  prompt: shortText(prompt, longestOrder.prompt),
   style: shortText(style, 100),
   characters: characters === undefined ? [] : readPeople(characters),
 });
@@ -300,10 +310,10 @@ const styleOf = ({ tags = [] }: Book, style?: string): string | undefined =>
   style === STYLE_OF_WORK ? startOf(tags.join("、"), 100) : style;
 
 function soundWish(data: Fields): MediaWish {
-  const text = shortText(data.text, 12_000);
+  const text = shortText(data.text, longestOrder.text);
   const speed = data.speed === undefined ? 1 : Number(data.speed);
   if (!text || !(speed >= 0.25 && speed <= 4)) throw new Error("请填写朗读正文并选择有效语速。");
-  return { kind: "audio", text, voice: shortText(data.voice, 80), speed };
+  return { kind: "audio", text, voice: shortText(data.voice, longestOrder.voice), speed };
 }
 
 function keep(request: ReplyRequest, id: string, kind: Kind, made: Made): Promise<{ items: ReplyMedia[] }> {

@@ -3,7 +3,7 @@ import { compactJson } from "../contract/compact-json";
 import { mediumType } from "../contract/guest";
 import type { ArchiveItem, Book, Character, Checkpoint, IdentityValue, Save, Turn } from "../contract/library";
 import { type Fields, fieldsOf, isFlagValue, isRecord, recordsOf, textOf } from "../contract/loose-values";
-import type { ConversationCode, TranscriptPreview } from "../contract/play";
+import { type ConversationCode, LONGEST_NAME, type TranscriptPreview } from "../contract/play";
 import { withEmbeddedMedia } from "../story/embedded-media";
 import { parseJsonFile } from "../story/json-file";
 import { base64Decoder, encodeBase64 } from "../story/media-bytes";
@@ -80,7 +80,7 @@ export function importCode(book: Book, code: unknown): Save {
   if (!isFitting || !validBookId(book, textOf(app))) throw new Error("存档所属作品或消息内容不匹配。");
   // A conversation that has travelled before says so once.
   const original = textOf(name).replace(/(?: · 读档)+$/, "");
-  const save = freshSave(book, `${startOf(original || "读档", 150)}${COPY}`);
+  const save = freshSave(book, `${startOf(original || "读档", LONGEST_NAME)}${COPY}`);
   const isSameEdition = isRecord(ltxy) && textOf(ltxy.version) === String(book.version);
   if (isSameEdition && Array.isArray(ltxy.turns) && ltxy.turns.length > 0) restore(save, ltxy, ltxy.turns);
   else {
@@ -367,7 +367,7 @@ export function previewTranscript({ turns, incomplete }: Transcript): Transcript
 export function importTxt(book: Book, { turns, incomplete }: Transcript, data: Fields): Save {
   if (incomplete.length > 0 && data.confirm_partial !== true) throw new Error("存在不完整回合，请先预览并确认。");
   const name = isText(data.name) ? data.name.trim() : "";
-  if (!name || name.length > 150) throw new Error("请填写不超过 150 字的新会话名称。");
+  if (!name || name.length > LONGEST_NAME) throw new Error(`请填写不超过 ${LONGEST_NAME} 字的新会话名称。`);
   const save = importTranscript(book, name, turns);
   if (data.request_id !== undefined) save.replicaTxtImport = readRequestId(data.request_id, "导入请求标识无效。");
   return save;

@@ -1,7 +1,7 @@
 import { cloneTree } from "../contract/clone-tree";
 import type { ArchiveItem, Book, PlayRecord, Save } from "../contract/library";
 import { type Fields, isRecord, textOf } from "../contract/loose-values";
-import type { ArchiveEntry, MessageRow } from "../contract/play";
+import { type ArchiveEntry, LONGEST_NAME, type MessageRow } from "../contract/play";
 import { unixSeconds } from "../contract/unix-time";
 import { startOf } from "../story/plain-text";
 import { dropUnfinishedTalk, stamp, uid } from "../story/world-engine";
@@ -39,7 +39,7 @@ export async function archiveSave(ctx: Context, book: Book, save: Save, { title 
     id: uid(),
     app_id: webId(book),
     conversation_id: save.id,
-    title: startOf(textOf(title).trim(), 150) || save.name,
+    title: startOf(textOf(title).trim(), LONGEST_NAME) || save.name,
     created_at: unixSeconds(stamp()),
     author_name: "本地玩家",
     views: 0,

@@ -1,19 +1,20 @@
 import type { Save } from "../contract/library";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../contract/loose-values";
-import type {
-  ConfigAnswer,
-  Conversation,
-  ConversationCode,
-  GuestInvited,
-  GuestList,
-  MemoryAnswer,
-  MessagesAnswer,
-  ModelOffer,
-  ScenesRead,
-  ScenesToTake,
-  SearchAnswer,
-  SharedScene,
-  WorldAnswer,
+import {
+  type ConfigAnswer,
+  type Conversation,
+  type ConversationCode,
+  type GuestInvited,
+  type GuestList,
+  LONGEST_NAME,
+  type MemoryAnswer,
+  type MessagesAnswer,
+  type ModelOffer,
+  type ScenesRead,
+  type ScenesToTake,
+  type SearchAnswer,
+  type SharedScene,
+  type WorldAnswer,
 } from "../contract/play";
 import { unixSeconds } from "../contract/unix-time";
 import { latestFirst } from "../kit/dates";
@@ -260,7 +261,7 @@ function addConversation({ ctx, scope, data }: Asked): Promise<Conversation> {
   // Another one may be on its way, which counts too.
   return ctx.writes.turn(async writes => {
     const name = textOf(data.name) || `新的对话-${knownConversations(scope).length + 1}`;
-    const save = freshSave(scope.book, startOf(name, 150), ctx.opensWithMessage);
+    const save = freshSave(scope.book, startOf(name, LONGEST_NAME), ctx.opensWithMessage);
     if (scope.preview) {
       const { draft, version, routeId } = scope.preview;
       save.replicaPreviewVersion = version;

@@ -4,7 +4,14 @@ import { idOfRoute } from "../contract/guest";
 import type { Book, Settings } from "../contract/library";
 import { type Fields, fieldsOf, isFilledText, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import { toldApart } from "../contract/site-config";
-import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
+import {
+  type AssistChatAnswer,
+  type AssistField,
+  type FillAnswer,
+  type FilledFields,
+  LONGEST_WISH,
+  type SuggestedEntry,
+} from "../contract/studio";
 import { isCharacterCard } from "../story/book-kind";
 import { endedRecord, jsonIn, newest, startOf, withoutFence, withoutMiddle } from "../story/plain-text";
 import { whatMatters } from "../story/what-matters";
@@ -57,7 +64,7 @@ const changeable = new Set([
 /** So much of a work a model is told at most. */
 const LONGEST_WORK = 36_000;
 const MOST_ASKED = 12;
-const MESSAGE_LENGTH = 3000;
+const MESSAGE_LENGTH = LONGEST_WISH;
 /** The page sends a form's whole source along with what is wanted of it, and a model's own proposals as they were. */
 const SOURCE_LENGTH = 24_000;
 

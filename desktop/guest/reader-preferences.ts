@@ -1,7 +1,12 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fieldsOf, isFilledText, isRecord, isText, isWhole } from "../../contract/loose-values";
-import { LONGEST_READER_CSS, type ReaderSettings, readerSwitches } from "../../contract/reader-settings";
+import {
+  LONGEST_READER_CSS,
+  longestCommand,
+  type ReaderSettings,
+  readerSwitches,
+} from "../../contract/reader-settings";
 import { atomicWrite } from "../atomic-write";
 import { sha256 } from "../sha256";
 
@@ -60,7 +65,8 @@ function changeCommands(commands: Commands, { put, remove }: Record<string, unkn
   if (typeof id !== "string" || !/^[\w-]{1,80}$/.test(id)) throw new Error("无效的指令编号。");
   if (put === undefined) return commands.filter(command => command.id !== id);
   const { name, text } = fieldsOf(put);
-  if (!isFilledText(name, 40) || !isFilledText(text, 5000)) throw new Error("指令名称或内容超出限制。");
+  if (!isFilledText(name, longestCommand.name) || !isFilledText(text, longestCommand.text))
+    throw new Error("指令名称或内容超出限制。");
   if (commands.some(command => command.name === name && command.id !== id)) throw new Error("这部作品已有同名指令。");
   const command = { id, name, text };
   const isKnown = commands.some(one => one.id === id);

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { type Fields, textOf } from "../../contract/loose-values";
 import {
   type Announcement,
+  longestTicket,
   type SignedIn,
   type SiteContact,
   type SiteLook,
@@ -95,8 +96,8 @@ function addTicket({ site, user }: UserCall<SessionRecords>, fields: Fields): { 
     id: randomUUID(),
     user_id: user.id,
     category,
-    content: readWords(fields.content, 2000, 4),
-    contact: readOptional(fields.contact, 120),
+    content: readWords(fields.content, longestTicket.content, 4),
+    contact: readOptional(fields.contact, longestTicket.contact),
     status: "pending",
     reply: "",
     created_at: unixNow(),

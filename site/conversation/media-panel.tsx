@@ -1,7 +1,7 @@
 import { type ReactNode, type SyntheticEvent, useEffect, useId, useState } from "react";
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import { pictureTypes, typeOfFile } from "../../contract/media-path";
-import { type MediaAnswer, type MessageRow, STYLE_OF_WORK } from "../../contract/play";
+import { LARGEST_MEDIUM, longestOrder, type MediaAnswer, type MessageRow, STYLE_OF_WORK } from "../../contract/play";
 import { speechCost } from "../../contract/speech";
 import { dayAndTime } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
@@ -48,8 +48,6 @@ interface MediaPanelProps {
   row: MessageRow;
   onClose(): void;
 }
-
-const LONGEST_FILE = 8 * 1024 * 1024;
 
 const kinds = {
   image: {
@@ -142,7 +140,7 @@ export function MediaPanel({ play, kind, row, onClose }: MediaPanelProps) {
   const attach = (file: File) =>
     run("正在导入…", async () => {
       const type = typeOfFile(file);
-      if (file.size > LONGEST_FILE || !(types as readonly string[]).includes(type))
+      if (file.size > LARGEST_MEDIUM || !(types as readonly string[]).includes(type))
         throw new Error("请选择支持的格式，单个文件上限为 8 MiB。");
       await needPicture(file);
       const url = await readDataUrl(file.slice(0, file.size, type), "文件读取失败，请重新选择。");
@@ -357,7 +355,7 @@ function PictureForm(props: PictureFormProps) {
         <textarea
           className="l-writing"
           rows={3}
-          maxLength={4000}
+          maxLength={longestOrder.prompt}
           placeholder="可填写镜头、光线和氛围，生成时会结合这条剧情。"
           value={prompt}
           disabled={isResting}
@@ -396,7 +394,7 @@ interface VoiceFormProps extends FormProps {
 }
 
 function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoken }: VoiceFormProps) {
-  const { text = startOf(answer?.scene ?? "", 12_000), voice, speed } = usePart(spoken, state => state);
+  const { text = startOf(answer?.scene ?? "", longestOrder.text), voice, speed } = usePart(spoken, state => state);
   useEffect(
     () => () => {
       // Whoever has emptied it finds the reply's own text the next time.
@@ -414,7 +412,7 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoke
         <textarea
           className="l-writing book"
           rows={6}
-          maxLength={12_000}
+          maxLength={longestOrder.text}
           value={text}
           disabled={isResting}
           onChange={event => change(spoken, { text: event.target.value })}
@@ -424,7 +422,7 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoke
         音色
         <input
           list={listId}
-          maxLength={80}
+          maxLength={longestOrder.voice}
           placeholder="默认 alloy，可填写服务支持的音色"
           value={voice}
           disabled={isResting}

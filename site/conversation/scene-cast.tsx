@@ -1,7 +1,6 @@
 import type { ScenePerson } from "../../contract/library";
+import { longestPerson, MOST_PEOPLE } from "../../contract/play";
 import { TextButton } from "../controls/pieces";
-
-const MOST_PEOPLE = 12;
 
 interface Props {
   /** The people who are on stage. */
@@ -47,14 +46,14 @@ export function SceneCast({ people, saved, disabled, onChange, onExtract, onSave
           </select>
         )}
       </div>
-      {isFull && <p className="l-muted">本幕最多可选择 12 个人物。</p>}
+      {isFull && <p className="l-muted">本幕最多可选择 {MOST_PEOPLE} 个人物。</p>}
       {people.map((person, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: names change while they are typed
         <div key={index} className="l-cast">
           <label className="ui-field">
             姓名
             <input
-              maxLength={80}
+              maxLength={longestPerson.name}
               value={person.name}
               disabled={disabled}
               onChange={event => change(index, { name: event.target.value })}
@@ -63,7 +62,7 @@ export function SceneCast({ people, saved, disabled, onChange, onExtract, onSave
           <label className="ui-field">
             人物形象
             <input
-              maxLength={1200}
+              maxLength={longestPerson.appearance}
               placeholder="外貌、服饰等"
               value={person.appearance}
               disabled={disabled}

@@ -1,6 +1,12 @@
 import { type ReactNode, use, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
-import { type SiteContact, type Ticket, type TicketCategory, ticketCategories } from "../../contract/online";
+import {
+  longestTicket,
+  type SiteContact,
+  type Ticket,
+  type TicketCategory,
+  ticketCategories,
+} from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { copy } from "../controls/copy";
 import { PageTurner } from "../controls/page-turner";
@@ -163,7 +169,7 @@ function Feedback({ memory: { receipt }, onMemory, setTab }: PanelParts) {
           {t("support.content")}
           <textarea
             className="ui-sheet"
-            maxLength={2000}
+            maxLength={longestTicket.content}
             required
             aria-invalid={!!failure}
             placeholder={t("support.content_hint")}
@@ -174,7 +180,7 @@ function Feedback({ memory: { receipt }, onMemory, setTab }: PanelParts) {
         <label className="ui-field">
           {t("support.contact_optional")}
           <input
-            maxLength={120}
+            maxLength={longestTicket.contact}
             autoComplete="email"
             placeholder={t("support.contact_hint")}
             value={fields.contact}

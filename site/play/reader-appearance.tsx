@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import type { ReaderCommand } from "../../contract/reader-settings";
+import { longestCommand, type ReaderCommand } from "../../contract/reader-settings";
 import { ask } from "../controls/ask";
 import { Button, Form, TextButton, Tick } from "../controls/pieces";
 import { useEdits } from "../controls/use-edits";
@@ -164,7 +164,7 @@ function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
         指令名称
         <input
           ref={nameField}
-          maxLength={40}
+          maxLength={longestCommand.name}
           required
           value={fields.name}
           translate="no"
@@ -176,7 +176,7 @@ function CommandForm({ command, keptAs, others, onSave, onCancel }: FormProps) {
         <textarea
           className="l-writing"
           rows={3}
-          maxLength={5000}
+          maxLength={longestCommand.text}
           required
           value={fields.text}
           translate="no"

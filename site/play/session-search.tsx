@@ -1,6 +1,6 @@
 import { Fragment, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import type { SearchAnswer, SearchHit } from "../../contract/play";
+import { LONGEST_SEARCH, type SearchAnswer, type SearchHit } from "../../contract/play";
 import { Dialog } from "../controls/dialog";
 import { Button, Form, TextButton } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
@@ -76,7 +76,7 @@ export function SessionSearch({ find, select, onClose }: Props) {
             id="session-search"
             type="search"
             required
-            maxLength={128}
+            maxLength={LONGEST_SEARCH}
             autoComplete="off"
             placeholder="输入人物、情节或会话名称"
             // The browser would only empty the field.

@@ -1,4 +1,4 @@
-import type { TranscriptPreview } from "../../contract/play";
+import { LONGEST_NAME, MAX_TRANSCRIPT_BYTES, type TranscriptPreview } from "../../contract/play";
 import { readText } from "../../contract/text-encoding";
 import { fileName, startOf } from "../../story/plain-text";
 import { ActionButton } from "../controls/action-button";
@@ -61,8 +61,6 @@ interface Choice {
   name: string;
   keepsPartial: boolean;
 }
-
-const LONGEST_FILE = 10 * 1024 * 1024;
 
 /** Makes a new conversation from a text file. */
 export function Import({ keptAs, preview, create }: ImportProps) {
@@ -131,12 +129,13 @@ const sample = `[USER]: 你的行动
 #===========================================#`;
 
 async function read(file: File, preview: ImportProps["preview"]) {
-  if (file.size > LONGEST_FILE) throw new Error("TXT 文件不能超过 10 MiB。");
+  if (file.size > MAX_TRANSCRIPT_BYTES) throw new Error("TXT 文件不能超过 10 MiB。");
   const text = await readText(file);
   return { text, report: await preview(text) };
 }
 
-export const nameOf = (file: string): string => startOf(file.replace(/\.txt$/i, ""), 150).trim() || "导入的会话";
+export const nameOf = (file: string): string =>
+  startOf(file.replace(/\.txt$/i, ""), LONGEST_NAME).trim() || "导入的会话";
 
 interface FormProps {
   report: TranscriptPreview;
@@ -176,7 +175,7 @@ function ImportForm({ report, choice, onChange, creating }: FormProps) {
         新会话名称
         <input
           required
-          maxLength={150}
+          maxLength={LONGEST_NAME}
           translate="no"
           value={name}
           readOnly={creating.isBusy}

@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { studioRouteId } from "../../contract/guest";
-import type { EncounterForm } from "../../contract/studio";
+import { type EncounterForm, longestEncounter as longest } from "../../contract/studio";
 import { Outcome } from "../controls/outcome";
 import { Button } from "../controls/pieces";
 import { useKept, useWords } from "../controls/reader";
@@ -79,17 +79,17 @@ export function FirstEncounter({ onMade }: EncounterParts) {
       <form ref={form} inert={isSaving} onSubmit={submit}>
         <p className="l-muted">为同一个人写下两种初遇。玩家选择的那一幕会成为这条时间线的共同经历。</p>
         <div className="st-pair">
-          <Line {...field("title")} label="作品名" most={50} face="book" />
-          <Line {...field("person")} label="人物姓名" most={40} face="book" />
+          <Line {...field("title")} label="作品名" most={longest.title} face="book" />
+          <Line {...field("person")} label="人物姓名" most={longest.name} face="book" />
         </div>
-        <Passage {...field("description")} label="玩家已知道的人物特点" most={500} />
-        <Passage {...field("opening")} label="开场发生了什么？" most={2000} face="book" />
+        <Passage {...field("description")} label="玩家已知道的人物特点" most={longest.description} />
+        <Passage {...field("opening")} label="开场发生了什么？" most={longest.opening} face="book" />
         <div className="st-forks">
           {branches.map((number, branch) => (
             <fieldset key={number}>
               <legend>时间线{number}</legend>
-              <Line {...field(`choice${branch}`)} label="玩家的选择" most={80} />
-              <Passage {...field(`fact${branch}`)} label="人物亲历的结果" most={2000} face="book" />
+              <Line {...field(`choice${branch}`)} label="玩家的选择" most={longest.label} />
+              <Passage {...field(`fact${branch}`)} label="人物亲历的结果" most={longest.text} face="book" />
             </fieldset>
           ))}
         </div>

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
+import { LONGEST_WISH } from "../../contract/studio";
 import { Button } from "../controls/pieces";
 import { useWork } from "./editor-context";
 
@@ -12,12 +13,9 @@ interface Props {
   children: ReactNode;
 }
 
-/** The service reads no more of a message. */
-const MOST_LETTERS = 3000;
-
 /** Where an author speaks to the assistant. */
 export function TalkInput({ text, onText, placeholder, isBusy, onSend, children }: Props) {
-  const isTooLong = text.trim().length > MOST_LETTERS;
+  const isTooLong = text.trim().length > LONGEST_WISH;
   const canSend = !isBusy && !isTooLong && !!text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
   const steps = useWork(({ replaced }) => replaced.length);
@@ -50,7 +48,7 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
       <footer>
         {isTooLong && (
           <span className="ui-error" role="alert">
-            一次最多 {MOST_LETTERS} 字，请删减后发送。
+            一次最多 {LONGEST_WISH} 字，请删减后发送。
           </span>
         )}
         <Button className="small" disabled={!canSend} onClick={send}>
