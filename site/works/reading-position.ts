@@ -1,4 +1,4 @@
-import { type Fields, numberOf } from "../../contract/loose-values";
+import { type Fields, numberOf, textOf } from "../../contract/loose-values";
 import type { CreativeWork, PublicWork } from "../../contract/works";
 import { recall, recordIn, remember } from "../requests/page-memory";
 
@@ -11,7 +11,8 @@ const keyOf = (work: ReadWork): string => `ltxy-reading-v1:${work.id}`;
 /** `read` says how far down the chapter, from 0 to 1. */
 export function saveReadingPosition(work: ReadWork, chapter: number, read = 0): void {
   const revision = work.revision_id ?? work.published_revision_id ?? "";
-  remember(keyOf(work), JSON.stringify({ work: work.id, revision, chapter, ...(read > 0 && { read }) }));
+  const title = work.content.chapters?.[chapter]?.title;
+  remember(keyOf(work), JSON.stringify({ work: work.id, revision, chapter, title, ...(read > 0 && { read }) }));
 }
 
 /** How far down this chapter the reader stopped; 0 in any other. */
@@ -28,7 +29,12 @@ export function readingChapterIndex(work: ReadWork, search: string): number {
   return Number.isInteger(index) ? Math.min(Math.max(index, 0), last) : 0;
 }
 
+/** Its author may have put other chapters before the one in which the reader stopped. */
 function storedPosition(work: ReadWork): Fields {
   const stored = recordIn(recall(keyOf(work)));
-  return stored?.work === work.id ? stored : {};
+  if (stored?.work !== work.id) return {};
+  const titles = work.content.chapters?.map(({ title }) => title) ?? [];
+  const isThere = !stored.title || titles[numberOf(stored.chapter)] === stored.title;
+  const place = isThere ? -1 : titles.indexOf(textOf(stored.title));
+  return place < 0 ? stored : { ...stored, chapter: place };
 }

@@ -4,7 +4,7 @@ import { type CreativeWork, type WorkKind, workLanguageCodes } from "../../contr
 import { uiLanguageCodes } from "../languages/languages";
 import { loadLanguage, workshopText } from "../languages/site-texts";
 import { changedWorkFields, editableWorkFields, ipMediaUrl, isInteractiveSource } from "./creative-work";
-import { readingChapterIndex, saveReadingPosition } from "./reading-position";
+import { readingChapterIndex, readSoFar, saveReadingPosition } from "./reading-position";
 import { smallNovel } from "./test-work";
 import {
   canvasPosition,
@@ -135,6 +135,13 @@ test.each(openings)("a novel of two chapters at %j, left in chapter %s, opens at
   if (stored !== undefined) saveReadingPosition(work, stored);
   expect(readingChapterIndex(work, search)).toBe(chapter);
   expect(readingChapterIndex({ ...work, id: "n2" }, "")).toBe(0);
+});
+
+test("a novel goes on in the chapter in which it was left, also when its author has put others before that", () => {
+  saveReadingPosition(novel("甲", "乙"), 0, 0.5);
+  const revised = novel("序", "甲", "乙");
+  expect([readingChapterIndex(revised, ""), readSoFar(revised, 1)]).toEqual([1, 0.5]);
+  expect(readingChapterIndex(novel("别名", "乙"), "")).toBe(0);
 });
 
 test("works are written in the languages of the interface", () => {
