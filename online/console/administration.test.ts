@@ -13,7 +13,9 @@ import type { Announcement, Experience, Notice, SiteModel, SiteUser, WorldSummar
 import type { Conversation } from "../../contract/play";
 import type { WorkSources } from "../../contract/works";
 import { startModelService } from "../../stand-in/model-service";
+import { noteModelCall } from "../readers/ledger";
 import { startSite, type Visitor } from "../start";
+import { handInWork, type StoredWork } from "../works/work-records";
 
 const site = await startSite();
 afterAll(() => site.close());
@@ -194,4 +196,13 @@ test("a model that was found elsewhere writes there, at its price, and its key s
   } finally {
     await elsewhere.close();
   }
+});
+
+test("what was asked for a work stands under its newest title", async () => {
+  const { works, ledger } = site.site;
+  const work = [...works.drafts.values()].find(one => one.published_revision_id) as StoredWork;
+  handInWork({ works }, { ...work, title: "潮汐表 · 修订" });
+  noteModelCall(ledger, { user_id: "reader", app_id: work.id, model: "tide", provider: "custom", kind: "text" });
+  const { recent } = await admin.get<ModelUse>("/admin/api-stats");
+  expect(recent[0]).toMatchObject({ app_name: "潮汐表 · 修订" });
 });

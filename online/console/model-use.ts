@@ -80,7 +80,7 @@ function grouped<Key>(calls: ModelCall[], keyOf: (call: ModelCall) => Key): [Key
 
 /** What an author hasn't published is known by its id alone. */
 const titleOf = ({ worlds, works }: Records, id: string): string =>
-  worlds.get(id)?.book.title ?? [...works.revisions.values()].find(one => one.work_id === id)?.title ?? "";
+  worlds.get(id)?.book.title ?? [...works.revisions.values()].findLast(one => one.work_id === id)?.title ?? "";
 
 const entryOf = (site: Records, call: ModelCall): CallEntry => ({
   id: call.id,
