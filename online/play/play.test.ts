@@ -258,12 +258,16 @@ test("a character greets as its author wrote it", async () => {
   const { items } = await messages(other, (await begin(other, id)).id);
   expect(items).toMatchObject([{ query: "", answer: opening_statement }]);
 
-  // Taken back, it still talks with whoever knows it.
+  // Whoever looks for others, or comes after it was taken back, goes on with whom they know.
+  const knows = async (visitor: Visitor) =>
+    (await visitor.get<{ items: SiteCharacter[] }>("/characters")).items.some(one => one.id === id);
+  Object.assign(site.site.worlds.get(id) ?? {}, { is_anonymous: true });
+  await other.put("/user/settings", { hide_anonymous: true });
+  expect(await knows(other)).toBe(true);
+  await other.put("/user/settings", { hide_anonymous: false });
   await reader.del(`/my/apps/${id}`);
   const recent = await other.get<{ items: Experience[] }>("/experiences/recent");
   expect(recent.items.find(one => one.id === id)).toMatchObject({ mode: "chat", url: `/xiyu?character=${id}` });
-  const knows = async (visitor: Visitor) =>
-    (await visitor.get<{ items: SiteCharacter[] }>("/characters")).items.some(one => one.id === id);
   expect([await knows(other), await knows(reader), await knows(site.guest)]).toEqual([true, false, false]);
 });
 

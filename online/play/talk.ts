@@ -1,7 +1,7 @@
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import type { User } from "../readers/people";
 import type { Table } from "../requests/call";
-import { isListed, type World } from "../worlds/worlds";
+import { isListed, suits, type World } from "../worlds/worlds";
 import { quoteSpeech, type SpeechRecords, speak, speechModels, transcribe } from "./speech";
 
 type Records = SpeechRecords & LibraryRecords;
@@ -10,17 +10,15 @@ type Records = SpeechRecords & LibraryRecords;
 export const talk: Table<Records> = {
   everybody: {
     "GET /characters": ({ site, user }) => ({
-      items: [...site.worlds.values(), ...(user ? withdrawnFrom(site, user) : [])]
-        .filter(world => world.kind === "character" && isListed(world, user))
-        .map(({ id, book, character }) => ({
-          id,
-          name: book.title,
-          summary: book.summary ?? "",
-          char_avatar: character?.avatar ?? "",
-          char_voice_id: character?.voice ?? "",
-          tags: book.tags ?? [],
-          cover: (book.cover ?? "").replace(/^\.\//, "/"),
-        })),
+      items: charactersFor(site, user).map(({ id, book, character }) => ({
+        id,
+        name: book.title,
+        summary: book.summary ?? "",
+        char_avatar: character?.avatar ?? "",
+        char_voice_id: character?.voice ?? "",
+        tags: book.tags ?? [],
+        cover: (book.cover ?? "").replace(/^\.\//, "/"),
+      })),
     }),
     "GET /voice/models": ({ site }) => ({ models: speechModels(site) }),
   },
@@ -33,9 +31,12 @@ export const talk: Table<Records> = {
   },
 };
 
-/** What its author has taken back goes on for whoever has begun with it. */
-function withdrawnFrom(site: Records, user: User): World[] {
-  const { saves } = libraryOf(site, user, "shelf").db;
-  const isBegun = ({ id }: World) => saves.some(save => save.bookId === id && !save.replicaDeleted);
-  return [...site.withdrawn.values()].filter(world => !site.worlds.has(world.id) && isBegun(world));
+/** Whoever has begun with somebody goes on, also when others don't find them any more, or the reader wouldn't. */
+function charactersFor(site: Records, user?: User): World[] {
+  const saves = user ? libraryOf(site, user, "shelf").db.saves : [];
+  const begun = new Set(saves.filter(save => !save.replicaDeleted).map(save => save.bookId));
+  const taken = [...site.withdrawn.values()].filter(({ id }) => begun.has(id) && !site.worlds.has(id));
+  return [...site.worlds.values(), ...taken].filter(
+    world => world.kind === "character" && (begun.has(world.id) ? suits : isListed)(world, user),
+  );
 }
