@@ -229,6 +229,19 @@ test("a reply is written anew in its place, and the memory has each turn once", 
   expect(JSON.stringify(prompt)).not.toContain("再敲");
 });
 
+test("what was done in a widget isn't done in that of another reply", async () => {
+  const { window, send, refresh } = await begin();
+  window.connect();
+  const { message_id } = end(await send("敲钟"));
+  const widget = `/messages/${encodeURIComponent(message_id)}/widget`;
+  await window.post(widget, { state: { steps: "1" } });
+  await refresh(message_id);
+  expect(await window.get(widget)).toEqual({ state: { steps: "1" } });
+  window.answer = () => "钟没有响。";
+  await refresh(message_id);
+  expect(await window.get(widget)).toEqual({ state: null });
+});
+
 test("whoever began a story elsewhere is the same person when an earlier reply is written anew", async () => {
   const identityFields = [{ id: "f", label: "姓名", value: "顾晚" }];
   const save = smallSave(["雾", "一", "二"], { identity: "代班邮差", identityFields });

@@ -216,6 +216,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
       replicaIntro: true,
       replicaOpening: working.replicaOpening,
       replicaModel: turn.replicaModel,
+      ...(replaced && widgetsBeside(save, replaced)),
       ...recording?.patch,
     });
     return recording;
@@ -276,6 +277,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
       turns: turns.with(index, turn),
       updatedAt: stamp(),
       ...(isLast && { replicaModel: turn.replicaModel }),
+      ...(text !== target.text && widgetsBeside(save, target)),
       ...recording?.patch,
     });
     return recording;
@@ -283,6 +285,12 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
   stopTurnRelationships(save, target.id);
   if (written) refine(play, turn, recorded, working);
   return { ...refreshData(save, turn, index, status), ...noticeOf(written) };
+}
+
+/** What was done in the widgets of other replies. Another text brings another one along, which begins anew. */
+function widgetsBeside(save: Save, turn: Turn): Pick<Save, "widgetStates"> | undefined {
+  const { [messageId(save, turn, "answer")]: _, [`${turn.id}:0`]: __, ...widgetStates } = save.widgetStates ?? {};
+  return save.widgetStates && { widgetStates };
 }
 
 const NO_REPLY = "请选择有玩家行动的作品回复。";
