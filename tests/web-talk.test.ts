@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Fields } from "../contract/loose-values";
 import { sound } from "../stand-in/model-answers";
+import { say } from "./harness";
 import { ask } from "./homes";
 import { openWeb, type WebPage } from "./web-page";
 
@@ -181,4 +182,22 @@ test("what a character notes comes behind the reader's own words for it", async 
   await page.keyboard.press("Escape");
   await summary.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "退出沉浸" }).waitFor();
+});
+
+test("what a reader has chosen for every conversation holds with a character, too", async () => {
+  const { page, site, visit } = web;
+  site.models.reply("潮还没到。");
+  await visit("/xiyu?character=ferryman", "new@example.com");
+  for (const choice of [{ font_size: 5 }, { prefs: { refresh_confirm: true } }])
+    await ask(page, "PUT", "/user/settings", choice);
+  await page.reload();
+  await page.locator("[data-size='5']").waitFor();
+  await say(page, "有船吗");
+  const reply = page.locator(".msg.latest .bubble");
+  await reply.getByText("潮还没到。").waitFor();
+  expect(await reply.evaluate(one => getComputedStyle(one).fontSize)).toBe("24px");
+  site.models.reply("潮来了。");
+  // There is no card that they could choose.
+  await page.getByRole("button", { name: "↻ 刷新" }).click();
+  await reply.getByText("潮来了。").waitFor();
 });

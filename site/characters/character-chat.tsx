@@ -62,6 +62,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   const config = usePart(play, state => state.config);
   const openId = usePart(play, state => state.openId);
   const work = usePart(play, state => state.work);
+  const fontSize = usePart(play, state => state.preferences.fontSize);
   const memoryBoost = usePart(play, state => state.memoryBoost);
   const violation = usePart(play, state => state.violation);
   const free = useLoaded(
@@ -125,6 +126,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
       lang="zh-Hans"
       dir="ltr"
       data-message-actions="on"
+      data-size={fontSize}
       style={worldStyleVars({ id: character.id, name: character.name })}
     >
       {side.isFolded && <UnfoldButton side={side} title="展开侧栏" />}

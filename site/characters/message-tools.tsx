@@ -1,9 +1,12 @@
+import { REFRESHES_FREELY } from "../../contract/member-levels";
+import type { FreeReplies } from "../../contract/online";
 import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { branchFrom, editMessage } from "../conversation/play-edits";
 import type { Play } from "../conversation/play-state";
-import { sendTurn } from "../conversation/play-turns";
+import { refreshReply, sendTurn } from "../conversation/play-turns";
+import { siteApi } from "../requests/site-api";
 import { type ReplyVoice, toggleReplyAudio } from "./reply-voice";
 
 const ABOUT_DELETING = "确认删除这条消息？";
@@ -32,7 +35,11 @@ export const createTalkTools = (voice: ReplyVoice, onRefresh: (message: string) 
         <PlayButton play={play} voice={voice} id={id} />
         <Tool onClick={() => copyText(play, shownText(id))}>复制</Tool>
         {isLast && refreshable && (
-          <Tool title="重新生成这条回复（可选择刷新卡或积分刷新）" disabled={isBusy} onClick={() => onRefresh(id)}>
+          <Tool
+            title="重新生成这条回复（可选择刷新卡或积分刷新）"
+            disabled={isBusy}
+            onClick={() => void refresh(play, id, onRefresh)}
+          >
             ↻ 刷新
           </Tool>
         )}
@@ -48,6 +55,15 @@ export const createTalkTools = (voice: ReplyVoice, onRefresh: (message: string) 
     );
   },
 });
+
+/** Whoever has no card, and wants no question then, pays as they can. */
+async function refresh(play: Play, message: string, ask: (message: string) => void): Promise<void> {
+  const free =
+    play.state.preferences.refreshesUnasked &&
+    (await siteApi.get<FreeReplies>("/apps/free-chat-info", { app_id: play.place.id }).catch(() => null));
+  if (!free || free.refresh_cards > 0) ask(message);
+  else await refreshReply(play, message, { refresh_mode: free.level >= REFRESHES_FREELY ? "card" : "points" });
+}
 
 function PlayButton({ play, voice, id }: { play: Play; voice: ReplyVoice; id: string }) {
   const isPlaying = usePart(voice, state => state.playing === id);

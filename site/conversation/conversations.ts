@@ -155,6 +155,7 @@ async function loadPreferences(play: Play): Promise<void> {
       autoScroll: prefs.auto_scroll === true,
       autoCopy: prefs.auto_copy === true,
       autoMusic: prefs.auto_bgm === true,
+      refreshesUnasked: prefs.refresh_confirm === true,
     },
   });
 }

@@ -157,6 +157,8 @@ export interface PlayerPreferences {
   autoCopy: boolean;
   /** The music of a world begins by itself where its author wants that. */
   autoMusic: boolean;
+  /** Without a card that would pay for it, a reply is written anew at once. */
+  refreshesUnasked: boolean;
 }
 
 type Opening = { state: "none" | "loading" | "ready" } | { state: "failed"; message: string };
@@ -187,7 +189,7 @@ export const newState: PlayState = {
   config: null,
   texts: createDisplayTexts([]),
   models: [],
-  preferences: { fontSize: 2, autoScroll: false, autoCopy: false, autoMusic: false },
+  preferences: { fontSize: 2, autoScroll: false, autoCopy: false, autoMusic: false, refreshesUnasked: false },
   conversations: [],
   openId: "",
   opening: { state: "none" },
@@ -241,7 +243,7 @@ export function sameView(play: Play): () => boolean {
 /** The preferences, as the service keeps them. */
 export interface PreferencesAnswer {
   font_size?: number;
-  prefs?: { auto_scroll?: boolean; auto_copy?: boolean; auto_bgm?: boolean };
+  prefs?: { auto_scroll?: boolean; auto_copy?: boolean; auto_bgm?: boolean; refresh_confirm?: boolean };
 }
 
 /** Preferences hold at once, also when the service can't keep them. */

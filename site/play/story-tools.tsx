@@ -85,7 +85,8 @@ const ABOUT_DELETING = "删除本条消息及其附件？世界进度保留。�
 
 async function askToRefresh(play: Play, { id, by_hand, generated }: MessageRow): Promise<void> {
   // Without a model, an author's scene only changes between the tellings that its author gave it.
-  const isExpected = generated === false ? play.state.models.length === 0 : play.knowsRefresh;
+  const { models, preferences } = play.state;
+  const isExpected = generated === false ? models.length === 0 : play.knowsRefresh || preferences.refreshesUnasked;
   if (by_hand || !isExpected) {
     if (!(await askToReplace("重新生成"))) return;
     play.knowsRefresh = true;
