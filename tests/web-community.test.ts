@@ -346,7 +346,7 @@ test("what was written comes back when its page is gone, to whoever has written 
     await visit("/chat", account);
     await room(page, "写作互助").click();
   };
-  await talk(one, "reader@example.com");
+  await talk(one, "admin@example.com");
   await talk(two);
   await field(one.page).fill("还没说完的话");
   await field(two.page).fill("另一句");
@@ -362,7 +362,7 @@ test("what was written comes back when its page is gone, to whoever has written 
   await talk(one, "new@example.com");
   await said(one.page, "留有人伸手去拿的那样。").waitFor();
   await written(one.page).toBe("");
-  await talk(one, "reader@example.com");
+  await talk(one, "admin@example.com");
   await written(one.page).toBe("还没说完的话");
 
   // The page ends before it is known whether the words have arrived.
@@ -397,4 +397,29 @@ test("what was written comes back when its page is gone, to whoever has written 
   await isKept(one.page, "另一句", false);
   await one.page.close({ runBeforeUnload: true });
   await expect.poll(() => one.page.isClosed()).toBe(true);
+});
+
+test("half a post is back in the tab where it was written when its author signs in again, and in no other", async () => {
+  const reading = await web.another(true);
+  await reading.visit("/forum?post=post-4", "reader@example.com");
+  const { page } = reading;
+  const writing = await page.context().newPage();
+  await writing.goto(`${web.site.address}/forum`);
+  await writing.getByRole("button", { name: "发帖" }).click();
+  const title = writing.getByRole("textbox", { name: "标题" });
+  await title.fill("半个标题");
+  const elsewhere = await page.context().newPage();
+  await elsewhere.goto(`${web.site.address}/manifest.webmanifest`);
+  const token = await elsewhere.evaluate(() => localStorage.getItem("brightmoor_token") ?? "");
+  await elsewhere.evaluate(() => localStorage.removeItem("brightmoor_token"));
+  await title.waitFor({ state: "detached" });
+  await page.getByRole("link", { name: "登录后可评论" }).waitFor();
+  // It lies behind others, and is a little slower.
+  await writing.route("**/api/auth/me", async route => {
+    await new Promise(done => setTimeout(done, 200));
+    await route.continue();
+  });
+  await elsewhere.evaluate(token => localStorage.setItem("brightmoor_token", token), token);
+  await expect.poll(() => title.inputValue()).toBe("半个标题");
+  await page.context().close();
 });

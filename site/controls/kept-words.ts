@@ -5,6 +5,9 @@ import { change, type Store } from "./store";
 
 const PREFIX = "ltxy-words:";
 
+/** The tab in which they stood may be coming back, too, such as when their reader has signed in again, and comes first. */
+const OWN_TAB_MS = 500;
+
 interface KeptWords {
   /** Whether anything has been written since the page began, beside what came back. */
   areNew(): boolean;
@@ -69,7 +72,9 @@ export function keepWords<State extends object>(
     // First what stood in this very tab.
     const own = left.find(one => one === readSessionValue(key));
     if (own) await take(own);
-    for (const one of left) if (one !== own) void take(one);
+    setTimeout(() => {
+      for (const one of left) if (one !== own) void take(one);
+    }, OWN_TAB_MS);
   });
   return {
     areNew: () => store.state !== found && !!wordsIn(store.state),
