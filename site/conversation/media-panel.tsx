@@ -36,8 +36,8 @@ interface Picture {
 
 /** What is to be read out, and how. */
 interface Spoken {
-  /** Absent as long as it is the reply's own text. */
-  text?: string;
+  /** Stands in place of the reply's own text, as long as that is the same. */
+  written?: { text: string; scene: string };
   voice: string;
   speed: number;
 }
@@ -394,11 +394,13 @@ interface VoiceFormProps extends FormProps {
 }
 
 function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoken }: VoiceFormProps) {
-  const { text = startOf(answer?.scene ?? "", longestOrder.text), voice, speed } = usePart(spoken, state => state);
+  const { written, voice, speed } = usePart(spoken, state => state);
+  const scene = answer?.scene ?? "";
+  const text = written?.scene === scene ? written.text : startOf(scene, longestOrder.text);
   useEffect(
     () => () => {
       // Whoever has emptied it finds the reply's own text the next time.
-      if (!spoken.state.text?.trim()) change(spoken, { text: undefined });
+      if (!spoken.state.written?.text.trim()) change(spoken, { written: undefined });
     },
     [spoken],
   );
@@ -415,7 +417,7 @@ function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake, spoke
           maxLength={longestOrder.text}
           value={text}
           disabled={isResting}
-          onChange={event => change(spoken, { text: event.target.value })}
+          onChange={event => change(spoken, { written: { text: event.target.value, scene } })}
         />
       </label>
       <label className="ui-field">

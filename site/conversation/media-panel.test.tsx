@@ -1,0 +1,31 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { MessageRow } from "../../contract/play";
+import { createScreen } from "../controls/rendering";
+import { MediaPanel } from "./media-panel";
+import { createPlay } from "./play-state";
+
+vi.mock("../requests/browser-store", async () =>
+  (await import("../requests/test-browser-store")).storeIn(() => new Map()),
+);
+vi.mock("../requests/session", () => ({ useSession: () => ({ user: null }), useReturn() {} }));
+
+test("what was to be read out of a reply gives way when the reply is written anew", async () => {
+  let scene = "钟响了。";
+  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { items: [], characters: [], scene } }));
+  const play = createPlay({ id: "w", isPreview: false }, false);
+  const row = { id: "s:t:answer", conversation_id: "s" } as MessageRow;
+  const screen = createScreen();
+  const text = () => document.querySelector("textarea")?.value;
+  const open = async () => {
+    await screen.draw(null);
+    await screen.draw(<MediaPanel play={play} kind="audio" row={row} onClose={() => {}} />);
+  };
+  await open();
+  await screen.write("钟响了三下。");
+  await open();
+  expect(text()).toBe("钟响了三下。");
+  scene = "钟没有响。";
+  await open();
+  expect(text()).toBe("钟没有响。");
+});
