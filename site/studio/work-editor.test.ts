@@ -155,30 +155,36 @@ test("an author whose save got no answer writes on in the same text, and saves i
   expect(stored.config.pre_text).toBe("潮水退去");
 });
 
-test("whoever comes back to a work doesn't write over another window's text because they were refused with the same before", async () => {
-  vi.spyOn(console, "error").mockReturnValue();
-  const editor = editorWith({ pre_text: "" });
-  let stored = editor.state.saved;
-  const store = (config: object) => {
-    const draft_version = (stored.app.draft_version ?? 1) + 1;
-    stored = { app: { ...stored.app, draft_version }, config: { ...stored.config, ...config } };
-  };
-  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
-    const { config, expected_version } = JSON.parse(body ?? "{}") as WorkChange;
-    if (body && expected_version !== stored.app.draft_version)
-      return Response.json({ code: 400, msg: "另一窗口已保存修改" });
-    if (config) store(config);
-    return Response.json({ code: 0, data: stored });
-  });
-  const save = (pre_text: string) => {
-    setConfigField(editor, "pre_text", pre_text);
-    return saveWork(editor);
-  };
-  store({ pre_text: "雾" });
-  expect(await save("潮")).toBe(false);
-  await reopen(editor);
-  // It was on offer there.
-  store({ pre_text: "潮" });
-  expect(await save("灯")).toBe(false);
-  expect(stored.config.pre_text).toBe("潮");
-});
+test.each(["was refused", "got no answer"])(
+  "whoever comes back to a work doesn't write over another window's text because a save of the same %s before",
+  async failure => {
+    vi.spyOn(console, "error").mockReturnValue();
+    let isBroken = failure === "got no answer";
+    const editor = editorWith({ pre_text: "" });
+    let stored = editor.state.saved;
+    const store = (config: object) => {
+      const draft_version = (stored.app.draft_version ?? 1) + 1;
+      stored = { app: { ...stored.app, draft_version }, config: { ...stored.config, ...config } };
+    };
+    vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
+      if (isBroken) throw new TypeError("Failed to fetch");
+      const { config, expected_version } = JSON.parse(body ?? "{}") as WorkChange;
+      if (body && expected_version !== stored.app.draft_version)
+        return Response.json({ code: 400, msg: "另一窗口已保存修改" });
+      if (config) store(config);
+      return Response.json({ code: 0, data: stored });
+    });
+    const save = (pre_text: string) => {
+      setConfigField(editor, "pre_text", pre_text);
+      return saveWork(editor);
+    };
+    store({ pre_text: "雾" });
+    expect(await save("潮")).toBe(false);
+    isBroken = false;
+    await reopen(editor);
+    // It was on offer there.
+    store({ pre_text: "潮" });
+    expect(await save("灯")).toBe(false);
+    expect(stored.config.pre_text).toBe("潮");
+  },
+);

@@ -48,7 +48,7 @@ export interface WorkEditor extends Store<EditorState> {
   exchange: Promise<unknown>;
   /** The save that is under way. */
   saving?: Promise<boolean>;
-  /** What saves have sent since one succeeded. The service may have it though its answer was lost. */
+  /** What saves have sent since the service answered last. It may have that though its answer was lost. */
   unanswered: Words[];
   /** The author's own model, which then helps instead of the chosen one. */
   ownModel?: ApiConfiguration;
@@ -533,11 +533,14 @@ export const lacksPrompt = ({ app, config }: DraftView): boolean =>
 
 // what others have saved
 
-/** Each answer also says whether there still is such a work. */
+/** Each answer also says what the service has, and whether there still is such a work. */
 function inTurn<Answer>(editor: WorkEditor, ask: () => Promise<Answer>): Promise<Answer> {
   const answer = editor.exchange.then(ask);
   editor.exchange = answer.then(
-    () => change(editor, { isGone: false }),
+    () => {
+      editor.unanswered = [];
+      change(editor, { isGone: false });
+    },
     error => error instanceof RequestFailure && error.code === 404 && change(editor, { isGone: true }),
   );
   return answer;
@@ -637,7 +640,6 @@ async function sendWork(editor: WorkEditor): Promise<Saved> {
     config: { ...config, ...(config.pre_chat_form && { pre_chat_form: formToSave(config) }) },
     expected_version: state.app.draft_version,
   });
-  editor.unanswered = [];
   return { sent: state, saved };
 }
 
