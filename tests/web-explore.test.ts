@@ -280,3 +280,18 @@ test("a comment that is being written stays when its world is taken down, and is
   await page.getByRole("alert").filter({ hasText: "它可能已被删除" }).waitFor();
   expect(await comment.inputValue()).toBe("橘猫说得对。");
 });
+
+test("what a reader sets for the worlds holds at once on the page behind the dialog", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  const world = site.site.worlds.get("sunset-ferry");
+  if (world) world.book = { ...world.book, siteConfig: { ...world.book.siteConfig, source_audience: "男性向" } };
+  await visit("/", "new@example.com");
+  const cards = page.locator(".l-world-card", { hasText: world?.book.title });
+  await page.locator(".l-weekly").filter({ has: cards }).waitFor();
+  await page.getByRole("button", { name: "打开个人资料" }).click();
+  await page.getByRole("button", { name: "偏好设置" }).click();
+  await page.getByRole("button", { name: "女性向" }).click();
+  await expect.poll(() => cards.count()).toBe(0);
+  await page.close();
+});

@@ -10,6 +10,7 @@ import { type Told, useAction, useTold } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { legacyUiLanguages, normalizeUiLanguage } from "../languages/languages";
+import { tellOfSettings } from "../requests/news";
 import { siteApi } from "../requests/site-api";
 import { notificationTypes, userPreferences } from "./account-labels";
 import type { SettingsParts } from "./tab-parts";
@@ -32,6 +33,7 @@ export function PreferencesPage({ user }: SettingsParts) {
     await siteApi.put("/user/settings", { prefs: changed });
     settings.change(before => ({ ...before, prefs: { ...before.prefs, ...changed } as UserSettings["prefs"] }));
     prefs.drop(changed);
+    tellOfSettings();
     return "偏好已保存";
   }, told);
   return (
@@ -99,6 +101,7 @@ function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettin
       saved = sent;
       settings.change(all => ({ ...all, [name]: sent }));
     }
+    tellOfSettings();
   }, told);
   return {
     value: isBusy ? chosen : settings.value?.[name],

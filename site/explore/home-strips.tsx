@@ -33,7 +33,6 @@ export function useHomeStrips() {
   );
   const weekly = useLoaded(() => siteApi.get<WeeklyPicks>("/explore/weekly"), "weekly", {
     keptAs: "explore.weekly",
-    isReadOnce: true,
   });
   const waiting = [checkin, recent, announcements, weekly].findIndex(({ isLoading }) => isLoading);
   const areComplete = waiting < 0;

@@ -2,16 +2,24 @@ import type { Told } from "../../contract/library-changes";
 import type { Host } from "./host";
 import { listen } from "./listen";
 
+const CHOSEN = "ltxy-settings-change";
+
+/** The page over which the reader has changed their settings follows them at once. */
+export const tellOfSettings = (): boolean => dispatchEvent(new Event(CHOSEN));
+
 /**
- * Runs when others may have changed what the page shows: when the reader or the connection comes back, and in the
- * application as soon as it is stored. Gives what ends that.
+ * Runs when what the page shows may have changed: when the reader or the connection comes back or the settings are others,
+ * and in the application as soon as anything is stored. Gives what ends that.
  */
 export function followOthers(
   { application }: Host,
   look: () => unknown,
   shows: (told: Told) => boolean = () => true,
 ): () => void {
-  const ends = [application?.onTold(told => told.some(shows) && look()), listen({ focus: look, online: look })];
+  const ends = [
+    application?.onTold(told => told.some(shows) && look()),
+    listen({ focus: look, online: look, [CHOSEN]: look }),
+  ];
   return () => {
     for (const end of ends) end?.();
   };
