@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { say } from "./harness";
 import { openWeb, type WebPage } from "./web-page";
 import { weigh } from "./weigh";
 
@@ -307,4 +308,21 @@ test("pages and dialogs that have been left leave nothing behind", async () => {
   const [before, after] = [await read(0, 3), await read(3, 9)];
   expect(after.nodes).toBeLessThan(1.1 * before.nodes);
   expect(after.listeners).toBeLessThan(1.1 * before.listeners);
+});
+
+test("who does without pictures has none behind and in a story either", async () => {
+  const { page, site, visit } = web;
+  const world = site.site.worlds.get("cloud-ledger");
+  if (!world) throw new Error("There is no such world.");
+  const { book } = world;
+  const pictures = { bg_image: book.cover, cg_images: [{ name: "炉", image: book.cover, keywords: "炉子" }] };
+  world.book = { ...book, siteConfig: { ...book.siteConfig, ...pictures } };
+  site.models.reply("炉子还温着。");
+  await visit("/play/cloud-ledger", "new@example.com");
+  await say(page, "去丹房");
+  const shown = page.locator("[data-pictured], .chat-body img:visible");
+  await expect.poll(() => shown.count()).toBe(2);
+  await page.getByRole("button", { name: "无图模式" }).click();
+  await expect.poll(() => shown.count()).toBe(0);
+  await page.getByRole("button", { name: "无图模式" }).click();
 });

@@ -16,6 +16,7 @@ import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
 import type { MessageDialog } from "../conversation/message-row";
 import type { Play } from "../conversation/play-state";
+import { useSiteSwitch } from "../requests/site-switch";
 import { usePageName } from "../requests/tab-title";
 import { scopedSheet } from "../texts/scoped-sheet";
 import { worldStyleVars } from "../worlds/world-palette";
@@ -250,7 +251,8 @@ function ChatSheet({ css = "", scope }: { css?: string; scope: string }) {
 function usePictures(play: Play, config: PlayConfig | null): Record<string, string> | null {
   const backdrop = usePart(play, state => state.backdrop);
   const reply = usePart(play, state => state.messages.findLast(row => !row.query)?.answer ?? "");
-  if (!config) return null;
+  const isPictureless = useSiteSwitch("no-images");
+  if (!config || isPictureless) return null;
   const own = backdrop && `/__scene-image?${new URLSearchParams(backdrop)}`;
   const scene = own || matchCgImages(config.cg_images, reply).bg;
   const wide = scene || config.bg_image;
