@@ -37,3 +37,26 @@ test("a reader's own model answers while such models are switched on, one for ea
   await screen.after(() => setSelectedByokId("gone"));
   expect(screen.text()).toBe("text: 书房 of 2; tts: 嗓音 of 1; image: none of 0; ");
 });
+
+test("what can't be read of a reader's own models leaves the chosen one answering", async () => {
+  localStorage.setItem("brightmoor_token", "token");
+  setByokEnabled(true);
+  setSelectedByokId("b");
+  let isThere = true;
+  vi.stubGlobal("fetch", async (address: string) => {
+    if (address === "/api/auth/me") return Response.json({ code: 0, data: { user: { id: "reader" } } });
+    return isThere ? Response.json({ code: 0, data: { items } }) : Response.error();
+  });
+  const screen = createScreen();
+  const page = (key: string) => (
+    <SessionProvider key={key}>
+      <Chosen type="text" />
+    </SessionProvider>
+  );
+  await screen.draw(page("first"));
+  isThere = false;
+  await screen.after(() => void dispatchEvent(new Event("focus")));
+  expect(screen.text()).toBe("text: 阁楼 of 2; ");
+  await screen.draw(page("second"));
+  expect(screen.text()).toBe("text:  of 0; ");
+});

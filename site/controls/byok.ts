@@ -23,10 +23,6 @@ const CHANGED = "bm-byok-change";
 
 export const readByokConfigs = (): Promise<Configurations> => siteApi.get<Configurations>("/user/byok");
 
-/** Without an answer there are none. */
-export const fetchByokConfigs = (): Promise<Configurations> =>
-  readByokConfigs().catch(() => ({ items: [], configured: false }));
-
 export const isByokEnabled = (): boolean => recall(ENABLED) === "1";
 
 export function setByokEnabled(isOn: boolean): void {
@@ -76,7 +72,7 @@ export function describeByok(isOn: boolean, items: ApiConfiguration[], chosen: s
 export function useByokSelection(type: Kind = "text"): ByokSelection {
   const { user } = useSession();
   const { on, chosen } = useByokChoice(type);
-  const list = useLoaded(fetchByokConfigs, on && user ? user.id : null);
+  const list = useLoaded(readByokConfigs, on && user ? user.id : null);
   const items = list.value?.items.filter(item => (item.type || "text") === type) ?? [];
   return {
     items,
@@ -84,13 +80,13 @@ export function useByokSelection(type: Kind = "text"): ByokSelection {
     eff:
       items.find(({ id }) => id === chosen) ??
       items[0] ??
-      (list.isLoading && chosen ? unlisted(chosen, type) : undefined),
+      (on && chosen && !list.value ? unlisted(chosen, type) : undefined),
     setSel: id => setSelectedByokId(id, type),
     refresh: list.reload,
   };
 }
 
-/** Until the list has come, the service knows the chosen one by its id. Nothing else may answer meanwhile. */
+/** As long as the list hasn't come, the service knows the chosen one by its id. Nothing else may answer meanwhile. */
 const unlisted = (id: string, type: Kind): ApiConfiguration => ({
   id,
   type,

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { ApiConfiguration } from "../../contract/online";
-import { describeByok, fetchByokConfigs, setByokEnabled, setSelectedByokId, useByokChoice } from "../controls/byok";
+import { describeByok, readByokConfigs, setByokEnabled, setSelectedByokId, useByokChoice } from "../controls/byok";
 import { OwnModels } from "../controls/own-models";
 import { Button, TextLink } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
@@ -23,7 +23,7 @@ const CHANGE_MS = 620;
 export function ModelBar() {
   const { user } = useSession();
   const { on, chosen } = useByokChoice();
-  const configurations = useLoaded(fetchByokConfigs, user?.id ?? null, { keptAs: "explore.models" }).value?.items ?? [];
+  const configurations = useLoaded(readByokConfigs, user?.id ?? null, { keptAs: "explore.models" }).value?.items ?? [];
   /** Of which one was chosen last. */
   const [kind, setKind] = useState<Kind>("text");
   const latest = useByokChoice(kind).chosen;
