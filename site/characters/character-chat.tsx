@@ -11,7 +11,7 @@ import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
 import { MemoryBoostModal } from "../conversation/memory-boost";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
-import { choosePlayModel, chosenModel, type Play } from "../conversation/play-state";
+import { choosePlayModel, chosenModel, nothingTold, type Play } from "../conversation/play-state";
 import { stopPlayReply } from "../conversation/play-turns";
 import { agreesToSpeech, isSecurePage } from "../conversation/speech";
 import { useVisit } from "../conversation/use-visit";
@@ -105,7 +105,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
     const reason = openId
       ? "语音通话需要 HTTPS：请使用本站 HTTPS 地址访问（http 页面浏览器禁止麦克风）。"
       : "请先选择角色并开始对话";
-    change(play, { info: "", alert: isPossible ? "" : reason });
+    change(play, { ...nothingTold, alert: isPossible ? "" : reason });
     if (!isPossible || !(await agrees("开始通话"))) return;
     silence(voice);
     void unlockAudioPlayback(voice);

@@ -4,7 +4,7 @@ import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { branchFrom, editMessage } from "../conversation/play-edits";
-import type { Play } from "../conversation/play-state";
+import { nothingTold, type Play } from "../conversation/play-state";
 import { refreshReply, sendTurn } from "../conversation/play-turns";
 import { siteApi } from "../requests/site-api";
 import { type ReplyVoice, toggleReplyAudio } from "./reply-voice";
@@ -69,7 +69,7 @@ function PlayButton({ play, voice, id }: { play: Play; voice: ReplyVoice; id: st
   const isPlaying = usePart(voice, state => state.playing === id);
   const isMaking = usePart(voice, state => state.making === id);
   async function playVoice(): Promise<void> {
-    change(play, { alert: "", info: "" });
+    change(play, nothingTold);
     try {
       await toggleReplyAudio(voice, { id, text: shownText(id) });
     } catch (error) {

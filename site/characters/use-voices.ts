@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useState } from "react";
 import type { MessageRow } from "../../contract/play";
 import { change, usePart } from "../controls/store";
 import { shownText } from "../conversation/message-row";
-import type { Play } from "../conversation/play-state";
+import { nothingTold, type Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
 import { listen } from "../requests/listen";
 import {
@@ -71,7 +71,7 @@ const partsOf = (play: Play, voice: ReplyVoice): CallParts => ({
       isAgreed: true,
       onStart,
     }),
-  tell: alert => change(play, { alert, info: "" }),
+  tell: alert => change(play, { ...nothingTold, alert }),
 });
 
 async function readOut(play: Play, voice: ReplyVoice, reply: MessageRow): Promise<void> {

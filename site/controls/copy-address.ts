@@ -14,7 +14,7 @@ async function copyAddress(target: EventTarget, say: Parameters<typeof copiesAdd
   if (!link) return;
   try {
     await copy(link.dataset.address ?? "");
-    say({ info: "已复制链接地址", alert: "" });
+    say({ info: "已复制链接地址" });
   } catch (error) {
     say({ alert: (error as Error).message });
   }

@@ -32,6 +32,7 @@ import {
   type Landing,
   leaveDeleted,
   newState,
+  nothingTold,
   type Play,
   type PlayState,
   type PreferencesAnswer,
@@ -202,7 +203,8 @@ export async function beginConversation(play: Play): Promise<void> {
   const { openId, opening } = play.state;
   const isLeaving = opening.state === "ready";
   /** Whoever has opened another one meanwhile stays there. */
-  const isWanted = () => play.visit === visit && (!isLeaving || ["", openId].includes(play.state.openId));
+  const isWanted = () => play.visit === visit && ["", openId].includes(play.state.openId);
+  change(play, nothingTold);
   if (isLeaving) {
     // What is typed from now on belongs to the new one.
     leave(play.line);
@@ -297,9 +299,8 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     editing: null,
     showIntro,
     introDone,
-    alert: "",
+    ...nothingTold,
     ...(isAnother && {
-      info: "",
       messages: [],
       hasOlder: false,
       statement: "",
@@ -596,7 +597,7 @@ export function placeMedia(play: Play, reply: MessageRow, items: ReplyMedia[], n
 
 export async function deleteConversation(play: Play, id: string): Promise<void> {
   const { place, visit } = play;
-  change(play, { info: "", alert: "" });
+  change(play, nothingTold);
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
     // What this browser has noted of it: that its form is done, words, a correction.

@@ -20,7 +20,7 @@ import {
   sheetText,
 } from "./intro-form";
 import { sheetKey } from "./play-place";
-import { endIntro, fillIn, type Play, putBeforeDraft, sameView } from "./play-state";
+import { endIntro, fillIn, nothingTold, type Play, putBeforeDraft, sameView } from "./play-state";
 
 interface IntroParts {
   play: Play;
@@ -64,7 +64,7 @@ function AuthorForm({ play, config }: IntroParts) {
     }
     if (message?.type !== "lxy-form") return;
     const text = formText(message.data);
-    change(play, { values: message.data, alert: "" });
+    change(play, { ...nothingTold, values: message.data });
     putBeforeDraft(play, text);
     endIntro(play);
     readOn(play);
@@ -115,7 +115,7 @@ function CharacterSheet({ play }: { play: Play }) {
   async function copyCharacterSheet(): Promise<void> {
     const missing = missingFields(fields, values);
     if (missing.length) {
-      change(play, { alert: `请先填写：${missing.join("、")}` });
+      change(play, { ...nothingTold, alert: `请先填写：${missing.join("、")}` });
       return;
     }
     const holds = sameView(play);
@@ -123,7 +123,7 @@ function CharacterSheet({ play }: { play: Play }) {
     const isCopied = await succeeds(copy(text));
     setDone(isCopied ? "已复制 ✓" : "已填入 ✓");
     putBeforeDraft(play, text);
-    change(play, { alert: "", info: `已${isCopied ? "复制并" : ""}填入下方输入框，点击「发送」即可开始游戏` });
+    change(play, { ...nothingTold, info: `已${isCopied ? "复制并" : ""}填入下方输入框，点击「发送」即可开始游戏` });
     setTimeout(() => {
       if (!holds()) return;
       endIntro(play);
@@ -132,9 +132,8 @@ function CharacterSheet({ play }: { play: Play }) {
   }
 
   function randomCharacterSheet(): void {
-    const info = "🎲 已为你生成一份角色设定，可继续自由修改";
     fillIn(play, { ...values, ...randomValues(fields, values) });
-    change(play, { alert: "", info });
+    change(play, { ...nothingTold, info: "🎲 已为你生成一份角色设定，可继续自由修改" });
   }
 
   return (

@@ -26,7 +26,7 @@ import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
 import { renumberedChoices } from "./numbered-choices";
 import { Presets } from "./opening";
-import type { Landing, Play, PlayState } from "./play-state";
+import { type Landing, nothingTold, type Play, type PlayState } from "./play-state";
 import { PENDING, sendTurn } from "./play-turns";
 import { createPlace, type Place } from "./story-scroll";
 import { Suggestions } from "./suggestions";
@@ -55,7 +55,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const work = usePart(play, state => state.work);
   const unfinished = usePart(play, state => state.unfinished);
   const openId = usePart(play, state => state.openId);
-  const linkKeys = copiesAddresses(outcome => change(play, outcome));
+  const linkKeys = copiesAddresses(outcome => change(play, { ...nothingTold, ...outcome }));
   usePlace(play, list, room, messages.at(-1)?.id);
   const wanted = useWanted(play, list, messages);
   const isPrinting = usePrinting(play, list);

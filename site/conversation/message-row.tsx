@@ -15,7 +15,7 @@ import { giveFocusBack } from "./draft-box";
 import { MessageEditor } from "./message-editor";
 import { MessageText } from "./message-text";
 import { deleteMessage } from "./play-edits";
-import type { Play } from "./play-state";
+import { nothingTold, type Play } from "./play-state";
 import { PENDING } from "./play-turns";
 
 /** A part of the page that opens in front of it, about one message. */
@@ -209,9 +209,10 @@ export function shownText(id: string): string {
 }
 
 export async function copyText(play: Play, text: string): Promise<void> {
+  change(play, nothingTold);
   try {
     await copy(text);
-    change(play, { info: "已复制", alert: "" });
+    change(play, { info: "已复制" });
   } catch (error) {
     change(play, { alert: (error as Error).message });
   }

@@ -15,7 +15,7 @@ import { listConversations, meetOthers, openConversation, reloadMessages } from 
 import { readOn } from "./draft-box";
 import { valuesIn } from "./intro-form";
 import { newEditKey, type PlayPlace, placeFields } from "./play-place";
-import { type Editing, leaveDeleted, type Play, sameView, writingWishes } from "./play-state";
+import { type Editing, leaveDeleted, nothingTold, type Play, sameView, writingWishes } from "./play-state";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
 export async function editMessage(play: Play, { id, query }: MessageRow): Promise<void> {
@@ -50,7 +50,7 @@ export async function saveEdit(play: Play): Promise<void> {
   const { editing } = play.state;
   if (!editing || editing.isSaving) return;
   if (!editing.text.trim()) {
-    change(play, { alert: "内容不能为空", info: "" });
+    change(play, { ...nothingTold, alert: "内容不能为空" });
     return;
   }
   const { id, kind, text, before } = editing;
@@ -62,7 +62,7 @@ export async function saveEdit(play: Play): Promise<void> {
   const holds = sameView(play);
   const inputs = valuesIn(text, play.state.fields);
   const body: EditRequest = { id, kind, content: text, before, inputs, ...writingWishes(play) };
-  change(play, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
+  change(play, { editing: { ...editing, isSaving: true }, ...nothingTold });
   const { signal } = (play.saving = new AbortController());
   try {
     const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(play.place) }, signal);
@@ -133,7 +133,7 @@ async function goOn(play: Play, id: string, holds: () => boolean, info = ""): Pr
 /** Runs what a click asked for, and says on the page why it failed, but not at another conversation. */
 async function telling<Result>(play: Play, run: () => Promise<Result>): Promise<Result | undefined> {
   const holds = sameView(play);
-  change(play, { info: "", alert: "" });
+  change(play, nothingTold);
   try {
     return await run();
   } catch (error) {

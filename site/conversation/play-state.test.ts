@@ -716,6 +716,18 @@ test("whoever opens another conversation while a new one is being made stays the
   next();
   await begunNext;
   expect(play.state.openId).toBe(play.state.conversations[0]?.id);
+
+  // Whoever wants it because another one couldn't be opened stays, too.
+  const end = site.order("GET /conversations/messages", { refuse: [503, "稍后再试。"] });
+  const [newest, other] = play.state.conversations.map(({ id }) => id);
+  await openConversation(play, other ?? "");
+  end();
+  const last = site.hold("POST /apps/conversations");
+  const begunLast = beginConversation(play);
+  await openConversation(play, newest ?? "");
+  last();
+  await begunLast;
+  expect(play.state.openId).toBe(newest);
 });
 
 test("no correction begins that a new conversation would take away", async () => {

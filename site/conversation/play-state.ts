@@ -182,6 +182,9 @@ export interface Editing {
   isSaving: boolean;
 }
 
+/** With this begins each action that may tell something: what came of an earlier one doesn't matter any more. */
+export const nothingTold = { info: "", alert: "" };
+
 /** Before anything has come. */
 export const newState: PlayState = {
   world: null,
@@ -213,8 +216,7 @@ export const newState: PlayState = {
   values: {},
   introDone: false,
   showIntro: false,
-  info: "",
-  alert: "",
+  ...nothingTold,
   violation: "",
 };
 

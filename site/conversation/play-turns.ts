@@ -18,6 +18,7 @@ import {
   dropStored,
   endIntro,
   joined,
+  nothingTold,
   type Play,
   type PlayState,
   type PlayTask,
@@ -213,7 +214,7 @@ const isIdle = ({ state, task, sending }: Play): boolean =>
 
 function beginTask(play: Play, work: "turn" | "refresh"): PlayTask {
   play.task = play.lastTask = { controller: new AbortController() };
-  change(play, { work, arriving: "", unfinished: "", refreshNote: null, info: "", alert: "" });
+  change(play, { work, arriving: "", unfinished: "", refreshNote: null, ...nothingTold });
   return play.task;
 }
 

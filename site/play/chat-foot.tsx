@@ -9,7 +9,7 @@ import { change, usePart } from "../controls/store";
 import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
 import { DraftBox, goOnWith } from "../conversation/draft-box";
 import { Instrument, Word } from "../conversation/foot-pieces";
-import { chosenModel, type Play } from "../conversation/play-state";
+import { chosenModel, nothingTold, type Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
 import { pathOf } from "../requests/return-path";
 import { describeRequestError, siteApi } from "../requests/site-api";
@@ -84,7 +84,7 @@ function Toolbar({ play, reader, config, onMemory }: ToolParts) {
   );
 
   function showNovel(): void {
-    change(play, { info: "", alert: "" });
+    change(play, nothingTold);
     const request: NovelRequest = async data => {
       const answer = await siteApi.post<Partial<ExportedNovel>>("/conversations/novel", {
         ...data,

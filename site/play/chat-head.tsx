@@ -5,7 +5,7 @@ import type { ByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
 import { TextButton, TextLink } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
-import { choosePlayModel, chosenModel, type Play } from "../conversation/play-state";
+import { choosePlayModel, chosenModel, nothingTold, type Play } from "../conversation/play-state";
 import { useHost } from "../requests/host";
 import { WorldIcon } from "../worlds/world-icon";
 import type { ReaderPreferences } from "./reader-settings";
@@ -71,6 +71,7 @@ export function ChatHead(parts: HeadParts) {
           aria-pressed={isFull}
           title={isFull ? "退出全屏（Esc / F11）" : "纯净模式（全屏，F11）"}
           onClick={() => {
+            change(play, nothingTold);
             screen.set(!isFull).catch(() => change(play, { alert: "暂时无法切换全屏。" }));
           }}
         >
@@ -122,7 +123,7 @@ function Music({ play, config }: Pick<HeadParts, "play" | "config">) {
   }, [beginsAlone]);
 
   async function startMusic(): Promise<void> {
-    change(play, { info: "", alert: "" });
+    change(play, nothingTold);
     await sound.current?.play().catch(({ name }: Error) => {
       // Silenced before it began, it hasn't failed.
       if (name !== "AbortError") change(play, { alert: "背景音乐暂时无法播放。" });

@@ -15,7 +15,7 @@ import {
   openCode,
   previewTranscript,
 } from "../conversation/play-edits";
-import { type Play, setPreferences } from "../conversation/play-state";
+import { nothingTold, type Play, setPreferences } from "../conversation/play-state";
 import { useHost } from "../requests/host";
 import { CommandSettings, VisualSettings } from "./reader-appearance";
 import type { ReaderPreferences } from "./reader-settings";
@@ -171,7 +171,7 @@ function ParamsPage({ play, onClose }: SettingsParts) {
         <Button
           className="primary"
           onClick={() => {
-            change(play, { info: "模型参数已应用于本次对话" });
+            change(play, { ...nothingTold, info: "模型参数已应用于本次对话" });
             onClose();
           }}
         >
@@ -194,7 +194,7 @@ function StylePage({ play, reader, style, onClose }: SettingsParts) {
   const { css } = style.fields;
 
   async function save(): Promise<void> {
-    change(play, { info: "", alert: "" });
+    change(play, nothingTold);
     reader.change({ css });
     onClose();
     try {

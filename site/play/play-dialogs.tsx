@@ -10,7 +10,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { refreshWorld } from "../conversation/conversations";
 import { goOnWith } from "../conversation/draft-box";
 import { placeFields } from "../conversation/play-place";
-import type { Play } from "../conversation/play-state";
+import { nothingTold, type Play } from "../conversation/play-state";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { stateOnItsWay, type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
@@ -26,7 +26,7 @@ export function RatingDialog({ play, onClose }: DialogParts) {
   const [score, setScore] = useState(0);
   const ratePlayWork = useAction(async () => {
     await siteApi.post("/apps/rating", { app_id: play.place.id, rating: score });
-    change(play, { info: `评分成功：${score} 分` });
+    change(play, { ...nothingTold, info: `评分成功：${score} 分` });
     void refreshWorld(play);
     onClose();
   });
@@ -81,7 +81,7 @@ export function WidgetDialog({ play, text, message, onClose }: WidgetParts) {
             keeper={{ state: kept.value.state, keep }}
             onClose={onClose}
             onApply={result => {
-              change(play, { info: "组件结果已填入草稿，确认后发送", alert: "" });
+              change(play, { ...nothingTold, info: "组件结果已填入草稿，确认后发送" });
               // At once, or it would take the focus from whatever is pressed next.
               flushSync(onClose);
               goOnWith(play, result);
