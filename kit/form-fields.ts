@@ -9,14 +9,15 @@ export interface FieldOptions {
   /** Characters. "Infinity" sets no limit. */
   max?: number;
   placeholder?: string;
-  /** Lines of a text area; a single line when absent. */
+  /** Lines of a text area. When absent, a single line, in which a text of several would lose its ends. */
   rows?: number;
   /** Words that a person writes stand in the hand face, those that are read in the book face. */
   face?: "hand" | "book";
 }
 
 export function textField(name: string, label: string, options: FieldOptions = {}): Markup {
-  const { value = "", isProposed, required, rows, max = rows ? 16_000 : 150, placeholder, face } = options;
+  const { value = "", isProposed, required, max = options.rows ? 16_000 : 150, placeholder, face } = options;
+  const rows = options.rows ?? (hasLines(value) ? 3 : undefined);
   const rules = html`name="${name}" ${required && trusted("required")} ${max < Infinity && html`maxlength="${max}"`} ${placeholder && html`placeholder="${placeholder}"`} ${isProposed && trusted("data-proposed")}`;
   return html`<label class="ui-field"><span>${label}</span>${
     rows
@@ -24,6 +25,9 @@ export function textField(name: string, label: string, options: FieldOptions = {
       : html`<input value="${value}" ${rules}>`
   }</label>`;
 }
+
+/** A single line would run them together. */
+export const hasLines = (value: unknown): boolean => textOf(value).includes("\n");
 
 export const numberField = (name: string, label: string, value: number, least: number, most: number): Markup =>
   html`<label class="ui-field"><span>${label}</span><input type="number" name="${name}" value="${value}" min="${least}" max="${most}" step="1" required></label>`;
@@ -67,9 +71,10 @@ export const entries = (form: FormData, name: string): string[] => form.getAll(n
 /** The same without the blanks around it. */
 export const trimmedEntry = (form: FormData, name: string): string => entry(form, name).trim();
 
-/** The pieces of what was typed as a list. */
-export const lists = (text: unknown): string[] =>
+/** The pieces of what was typed as a list. What stood there as one, `between` its neighbours, stays one with all its signs. */
+export const lists = (text: unknown, known: unknown = [], between = "，"): string[] =>
   textOf(text)
-    .split(/[,，、\n]/)
+    .split(between)
+    .flatMap(piece => (Array.isArray(known) && known.includes(piece) ? piece : piece.split(/[,，、\n]/)))
     .map(piece => piece.trim())
     .filter(Boolean);

@@ -3,6 +3,7 @@ import { isRecord } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
 import { holdFocus, openDialog, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
+import { hasLines } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
 import { lastChosen } from "../../kit/last-chosen";
 import { fill, html, type Markup, runActs } from "../../kit/markup";
@@ -145,9 +146,10 @@ const fields: CardField[] = [
 
 function fieldMarkup({ key, label, sheet, isWide, read }: CardField, book: Book): Markup {
   const value = read(book) ?? "";
-  const input = sheet
-    ? html`<textarea class="ui-sheet ${sheet === "book" && "book"}" name="${key}" rows="3" translate="no">${value}</textarea>`
-    : html`<input name="${key}" maxlength="${LONGEST_LINE}" value="${value}" translate="no">`;
+  const input =
+    sheet || hasLines(value)
+      ? html`<textarea class="ui-sheet ${sheet !== "hand" && "book"}" name="${key}" rows="3" translate="no">${value}</textarea>`
+      : html`<input name="${key}" maxlength="${LONGEST_LINE}" value="${value}" translate="no">`;
   return html`<label class="ui-field ${(isWide || sheet) && "all"}"><span>${label}</span>${input}</label>`;
 }
 

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { SiteConfig } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
 import { smallLibrary } from "../../story/fixtures";
@@ -22,8 +22,8 @@ function openDraft(siteConfig: SiteConfig) {
 }
 
 /** Opens a form of the world's rules. */
-function openForm(root: HTMLElement, name: string): HTMLFormElement {
-  for (const button of ["[data-act=advanced]", "[data-id=structure]", `[data-act=rules-${name}]`])
+function openForm(root: HTMLElement, name: string, id = ""): HTMLFormElement {
+  for (const button of ["[data-act=advanced]", "[data-id=structure]", `[data-act=rules-${name}][data-id="${id}"]`])
     root.querySelector<HTMLElement>(button)?.click();
   return document.querySelector("dialog form") as HTMLFormElement;
 }
@@ -55,6 +55,21 @@ test("what another window saves while an author sets up the narration stays, bes
   (form.elements.namedItem("style") as HTMLInputElement).value = "冷峻";
   form.requestSubmit();
   expect(draft.book).toMatchObject({ siteConfig: { memory_limit: 30 }, language: "en", narration: { style: "冷峻" } });
+});
+
+test("rules that their author looks through and applies stay as they were written", async () => {
+  const { draft, root } = openDraft({});
+  const poem = "　　潮来，\n　　灯灭。";
+  const words = ["Smith, John", "堤、岸"];
+  const identityFields = [{ id: "job", label: "职业", options: ["剑客，擅长轻功", "医生"], required: false }];
+  const worldEntries = [{ id: "quay", name: "北堤", text: poem, hidden: poem, aliases: words, keywords: words }];
+  const narration = { mode: "mixed", style: poem, structure: poem } as const;
+  Object.assign(draft.book, { identityFields, worldEntries, narration, instructions: poem });
+  for (const [name, id] of [["identity", "job"], ["entry", "quay"], ["narration"]] as const) {
+    openForm(root, name, id).requestSubmit();
+    await vi.waitFor(() => expect(document.querySelector("dialog")).toBeNull());
+  }
+  expect(draft.book).toMatchObject({ identityFields, worldEntries, narration, instructions: poem });
 });
 
 test("an older work that was pasted to be converted is there again when its form was closed by mistake", () => {

@@ -321,7 +321,7 @@ function targetOf(book: Book, path: string): Target | undefined {
 function saysBook(book: Book, path: string, field: HTMLInputElement): boolean {
   if (path.startsWith("site.")) return saysSiteValue(book, path.slice("site.".length), field);
   const [record, name = ""] = targetOf(book, path) ?? [];
-  return isSameTree(record?.[name], readField(name, field));
+  return isSameTree(record?.[name], readField(name, field, record?.[name]));
 }
 
 function onInput(view: View, event: Event): void {
@@ -357,8 +357,8 @@ function hasHeading(section: HTMLElement, path: string): boolean {
 
 type Control = Pick<HTMLInputElement, "type" | "checked" | "value">;
 
-const readField = (name: string, { type, checked, value }: Control): unknown =>
-  type === "checkbox" ? checked : name === "tags" || name === "aliases" ? lists(value) : value;
+const readField = (name: string, { type, checked, value }: Control, before: unknown): unknown =>
+  type === "checkbox" ? checked : name === "tags" || name === "aliases" ? lists(value, before) : value;
 
 /** False when what the field edits has gone. */
 export function writeField(book: Book, path: string, field: Control): boolean {
@@ -366,7 +366,7 @@ export function writeField(book: Book, path: string, field: Control): boolean {
   if (!target) return false;
   const [record, name] = target;
   const before = record[name];
-  const next = readField(name, field);
+  const next = readField(name, field, before);
   if (next === "" && bindings.includes(name as never)) delete record[name];
   else record[name] = next;
   const opening = openingOf(book);

@@ -100,7 +100,7 @@ const groups = {
         ],
       }),
       rule("pattern", "匹配表达式"),
-      rule("replacement", "替换文本"),
+      rule("replacement", "替换文本", "area"),
       rule("display_only", "仅改变显示", "tick"),
     ],
     fresh: { target: "ai", pattern: "", replacement: "", display_only: true },

@@ -222,7 +222,7 @@ function readIdentity(form: FormData, { identityFields = [] }: Book, id: string)
   const field = {
     ...(identityFields[at] ?? { id: uid("identity") }),
     label: trimmedEntry(form, "label"),
-    options: lists(form.get("options")),
+    options: lists(form.get("options"), identityFields[at]?.options, "\n"),
     required: form.has("required"),
   };
   return { identityFields: replaced(identityFields, at, field) };
@@ -248,10 +248,10 @@ function readEntry(form: FormData, { worldEntries = [] }: Book, id: string): Par
   const entry: WorldEntry = {
     ...(worldEntries[at] ?? { id: uid("entry") }),
     name: trimmedEntry(form, "name"),
-    aliases: lists(form.get("aliases")),
-    text: trimmedEntry(form, "text"),
-    hidden: trimmedEntry(form, "hidden"),
-    keywords: lists(form.get("keywords")),
+    aliases: lists(form.get("aliases"), worldEntries[at]?.aliases),
+    text: textOf(form.get("text")),
+    hidden: textOf(form.get("hidden")),
+    keywords: lists(form.get("keywords"), worldEntries[at]?.keywords),
     requires: parseFlagText(trimmedEntry(form, "requires")),
     priority: Number(trimmedEntry(form, "priority")),
     visibility: trimmedEntry(form, "visibility") as WorldEntry["visibility"],
@@ -297,12 +297,12 @@ const readNarration = (form: FormData, book: Book): Partial<Book> => ({
   theme: trimmedEntry(form, "theme") as Book["theme"],
   // Nothing is stored that the author hasn't chosen.
   ...((trimmedEntry(form, "language") || book.language !== undefined) && { language: trimmedEntry(form, "language") }),
-  instructions: trimmedEntry(form, "instructions"),
+  instructions: textOf(form.get("instructions")),
   narration: {
     mode: trimmedEntry(form, "mode") as Narration["mode"],
     perspective: trimmedEntry(form, "perspective"),
-    style: trimmedEntry(form, "style"),
-    structure: trimmedEntry(form, "structure"),
+    style: textOf(form.get("style")),
+    structure: textOf(form.get("structure")),
     memoryBudget: Number(trimmedEntry(form, "memoryBudget")),
   },
 });
