@@ -30,6 +30,7 @@ const saves = {
   新客: story(1),
   迟手: ["雾。"],
   短句: ["雾。"],
+  整读: ["雾。"],
 };
 
 const song = {
@@ -119,6 +120,27 @@ test("two stories are written at once, each into its own save, and the text stay
   await read("远岸");
   await arrived("船没有来。");
   expect(await turns().count()).toBe(3);
+});
+
+test("who wants to read a reply only as a whole sees none of it before, also after a look elsewhere", async () => {
+  const show = async (how: string) => {
+    await page.getByRole("button", { name: "阅读偏好" }).click();
+    await page.getByLabel("显示模型文字").selectOption(how);
+    await page.getByRole("button", { name: "保存偏好" }).click();
+  };
+  await read("整读");
+  await show("complete");
+  const { write, end } = dictate("点灯");
+  await act("点灯");
+  write("灯亮了。");
+  const isHere = async () => (await desktop.load()).db?.saves.some(save => save.responseDraft?.text === "灯亮了。");
+  await expect.poll(() => page.evaluate(isHere)).toBe(true);
+  await read("远岸");
+  await read("整读");
+  await arriving("正在等待模型…");
+  end();
+  await arrived("灯亮了。");
+  await show("live");
 });
 
 test("a short reply stands as close to its buttons and to the next turn as others, also while that arrives", async () => {

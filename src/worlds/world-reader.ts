@@ -265,7 +265,7 @@ function finishStory(reader: Reader): void {
   const box = draftOf(reader);
   // While a word is being composed, the field and the save hold the same text, and the field is left alone.
   if (box && box.value !== (save.input ?? "")) box.value = save.input ?? "";
-  showStream(save, section);
+  showStream(ctx, save, section);
   const area = recordOf(reader);
   if (area) rememberReadingPosition(save, area);
   if (isCharacterCard(save.book)) return;
@@ -437,11 +437,9 @@ async function generate(reader: Reader): Promise<void> {
   if (!action) throw new Error("先写下你想尝试的行动");
   const showText = onceAFrame(() => {
     const present = presentReader(ctx, save);
-    if (present && continuationOf(save)) showStream(save, present.section);
+    if (present && continuationOf(save)) showStream(ctx, save, present.section);
   });
-  const playing = continueStory(ctx, save, action, () => {
-    if (prefs(ctx, save.bookId).stream !== "complete") showText();
-  });
+  const playing = continueStory(ctx, save, action, showText);
   reader.nav.redraw();
   speak(displayLabel("正在续写"));
   const area = recordOf(reader);
