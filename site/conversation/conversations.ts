@@ -4,6 +4,7 @@ import type {
   Conversation,
   MessageRow,
   MessagesAnswer,
+  PlayConfig,
   SearchAnswer,
   WorldAnswer,
   WorldApp,
@@ -323,10 +324,13 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   if (draft !== line.brought) setDraft(play, draft);
   try {
     const answer = await messages;
-    const settings = readConfig(play, await config);
-    await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
+    const told = await config;
+    const texts = textsUnder(play.state, told.config);
+    await showable(texts, answer.items, answer.statement || told.config.opening_statement);
     await keep(line);
     if (!holds()) return;
+    // Only now, as the reader may have chosen another model meanwhile.
+    const settings = readConfig(play, told);
     // The page may have been loaded anew since the words in its address were sent.
     const isSent = !!line.brought && line.brought === answer.items.findLast(row => row.query)?.query;
     if (isSent && play.state.draft === line.brought) {
@@ -338,6 +342,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     const { at = isAtStart ? "start" : play.manner.opensAt } = wishes;
     change(play, {
       ...settings,
+      texts,
       ...shownMessages(answer),
       opening: { state: "ready" },
       landing: reach ? null : { at },
@@ -557,21 +562,24 @@ export function latestOf(
   return { messages: messages.slice(start), hasOlder: true };
 }
 
+/** How the rules of the work make texts look. Those that have been worked out stay so. */
+function textsUnder(state: PlayState, { regex_replaces }: PlayConfig): DisplayTexts {
+  const hasNewRules = JSON.stringify(regex_replaces) !== JSON.stringify(state.config?.regex_replaces);
+  return hasNewRules ? createDisplayTexts(regex_replaces) : state.texts;
+}
+
 /** With it characters speak until the reader chooses another. */
 const FIRST_MODEL = "MiniMax-M2.1";
 
 /** The settings of the work for the open conversation, and what follows from them. */
-function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayState> & Pick<PlayState, "texts"> {
+function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayState> {
   if (place.isPreview && (answer.preview !== "draft" || !answer.app))
     throw new Error("无法读取私有预览快照，请返回编辑后重新预览。");
   const { config } = answer;
   const { introDone, openId } = state;
   const blank = Object.fromEntries(config.pre_chat_form.map(field => [field.key, field.default ?? ""]));
-  const hasNewRules = JSON.stringify(config.regex_replaces) !== JSON.stringify(state.config?.regex_replaces);
   return {
     config,
-    // Texts that have been worked out stay so.
-    texts: hasNewRules ? createDisplayTexts(config.regex_replaces) : state.texts,
     fields: config.pre_chat_form,
     // Once the form is over, the conversation itself knows who the reader is.
     values: { ...(introDone ? {} : blank), ...JSON.parse(recall(sheetKey(place, openId)) ?? "{}") },

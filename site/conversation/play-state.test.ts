@@ -20,6 +20,7 @@ import {
 } from "./conversations";
 import { deleteMessage, editableText, editMessage, saveEdit } from "./play-edits";
 import {
+  choosePlayModel,
   chosenModel,
   createPlay,
   endIntro,
@@ -460,6 +461,18 @@ test("a conversation that is turned to twice while it opens has one line, with w
   await Promise.all(openings);
   expect(play.line).toBe(line);
   expect(play.state.draft).toBe("敲钟\n等潮");
+});
+
+test("a model that is chosen while another conversation opens holds there, too", async () => {
+  const play = await visit();
+  const { openId } = play.state;
+  await beginConversation(play);
+  // When only the words that wait there are still missing.
+  const choosing = new Promise(done => setTimeout(done, 200)).then(() => choosePlayModel(play, "deepseek-v3.2"));
+  const end = site.order("POST /conversations/unfinished", { until: choosing });
+  await openConversation(play, openId);
+  end();
+  expect(play.state).toMatchObject({ openId, model: "deepseek-v3.2", opening: { state: "ready" } });
 });
 
 test("what is typed while a new conversation is being made belongs to it, or stays when it can't be made", async () => {
