@@ -296,6 +296,9 @@ test("a window knows its size, zoom and full screen", async () => {
   await until(async () => (await window.placement.read()).width === 700);
   await window.setZoom(1.25);
   await until(async () => (await run(window, "return devicePixelRatio")) === 1.25);
+  // Whoever changes their mind at once gets what they wanted last.
+  await Promise.all([1.5, 1.25].map(window.setZoom));
+  await until(async () => (await run(window, "return devicePixelRatio")) === 1.25);
   const changes: boolean[] = [];
   window.on("fullscreen", active => changes.push(active));
   await window.setFullscreen(true);

@@ -75,6 +75,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     .catch(() => middleOfScreen(page, options)); // the blank page was left before it answered
   centre.catch(() => {}); // the window has closed
   let isMuted = false;
+  let lastChange = Promise.resolve();
   let lastCrash = 0;
   /** Further attempts to leave, while the user still thinks about the first one, are the same question. */
   let leavingQuestion: Promise<boolean> | undefined;
@@ -88,6 +89,13 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     changed.catch(() => {}); // perhaps nobody waits for it any more
     // On a busy machine the extension comes late.
     if (await extensionInTime()) await changed;
+  }
+
+  /** Each looks at what the one before it has made of the tab, or what was asked for last might not hold. */
+  function inTurn(change: () => Promise<void>): Promise<void> {
+    const changed = lastChange.then(change);
+    lastChange = changed.catch(() => {});
+    return changed;
   }
 
   async function mayLeave(): Promise<boolean> {
@@ -160,16 +168,18 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
       if (on !== (await window.isFullscreen())) await placement.set({ windowState: on ? "fullscreen" : "normal" });
     },
     isFullscreen: async () => (await placement.read()).windowState === "fullscreen",
-    async setZoom(factor) {
-      const { cssVisualViewport } = await page.send("Page.getLayoutMetrics");
-      // The browser keeps a page's zoom from one start to the next, and announces even a call that changes nothing.
-      if (Math.abs((cssVisualViewport.zoom ?? 1) - factor) > 0.01)
-        await changeTab(`chrome.tabs.setZoom(id, ${factor})`);
-    },
-    async setMuted(muted) {
-      if (muted !== isMuted) await changeTab(`chrome.tabs.update(id, { muted: ${muted} })`);
-      isMuted = muted;
-    },
+    setZoom: factor =>
+      inTurn(async () => {
+        const { cssVisualViewport } = await page.send("Page.getLayoutMetrics");
+        // The browser keeps a page's zoom from one start to the next, and announces even a call that changes nothing.
+        if (Math.abs((cssVisualViewport.zoom ?? 1) - factor) > 0.01)
+          await changeTab(`chrome.tabs.setZoom(id, ${factor})`);
+      }),
+    setMuted: muted =>
+      inTurn(async () => {
+        if (muted !== isMuted) await changeTab(`chrome.tabs.update(id, { muted: ${muted} })`);
+        isMuted = muted;
+      }),
   };
 
   const link: PageLink = {
