@@ -247,6 +247,21 @@ test("one letter comes at a time, counted before it is asked for", async () => {
   expect(newSchedule(later, { days: 1 }, true, 0).next).toBe(86_400_000);
 });
 
+test("a letter that is due while its settings are still being saved brings no earlier ones back", async () => {
+  const bond = { ...met(), mail: schedule };
+  let write = () => {};
+  const written = new Promise<void>(done => (write = done));
+  const { ctx, db, chat } = contextOf([], () => written);
+  watchLetters(ctx);
+  db.bonds = [bond];
+  void ctx.writes.change(met(), { saveName: "二" });
+  void ctx.writes.change(bond, { mail: { ...schedule, enabled: false } });
+  const check = checkLetters(db, at(12));
+  write();
+  await check;
+  expect([bond.mail.enabled, chat.mock.calls]).toEqual([false, []]);
+});
+
 test("an utterance ends after a pause, or when it is too long", () => {
   const say = (loudness: (ms: number) => number, standsStill = (_ms: number) => false) => {
     const hasEnded = speechWatch(0);

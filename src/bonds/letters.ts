@@ -105,13 +105,18 @@ export async function checkLetters(db: PageContext["db"], date = new Date()): Pr
 
 async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const { api, db, writes } = post.ctx;
-  const schedule = { ...usual, ...bond.mail };
   const period = monthOf(date);
-  const used = (schedule.period === period ? (schedule.used ?? 0) : 0) + 1;
   const nextIn = (days: number) => date.getTime() + days * DAY_MS;
-  // Until it has come: whatever ends its writing, the letter is due again a day later.
-  const counted = { ...schedule, period, used, next: nextIn(1) };
-  await writes.change(bond, { mail: counted });
+  let schedule = usual;
+  let counted = usual;
+  await writes.change(bond, {}, patch => {
+    schedule = { ...usual, ...bond.mail };
+    const used = (schedule.period === period ? (schedule.used ?? 0) : 0) + 1;
+    // Until it has come: whatever ends its writing, the letter is due again a day later.
+    patch.mail = counted = { ...schedule, period, used, next: nextIn(1) };
+  });
+  // It was switched off while that waited.
+  if (!counted.enabled) return;
   let isCut = false;
   const onCut = () => {
     isCut = true;
