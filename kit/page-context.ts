@@ -92,6 +92,8 @@ export interface ModalOptions {
   cancelLabel?: string;
 }
 
+export type Patch<Target> = Partial<Target> | ((target: Target) => Partial<Target>);
+
 /**
  * Changes of the library, each saved at once and taken back when the save fails. They follow one another in one chain,
  * whichever page or window asks.
@@ -110,14 +112,10 @@ export interface Writes {
   /** Takes an item out of its list. */
   remove<Item>(list: Item[], item: Item): Promise<void>;
   /**
-   * Assigns the members of a patch. The guard sees the record as the writes before have left it: it may refuse with an
-   * error of its own, and it may add to the patch. A member that is undefined goes.
+   * Assigns the members of a patch. A function makes it from the record as the writes before have left it, or refuses with
+   * an error of its own. A member that is undefined goes.
    */
-  change<Target extends object>(
-    target: Target,
-    patch: Partial<Target>,
-    guard?: (patch: Partial<Target>) => void,
-  ): Promise<void>;
+  change<Target extends object>(target: Target, patch: Patch<Target>): Promise<void>;
   setSetting(name: string, value: unknown): Promise<void>;
   /**
    * For a step that changes several records at once: the caller has changed them within the turn, and says how back. They

@@ -62,10 +62,10 @@ test("a turn sees what the one before has left, and writes within itself", async
   expect(db.settings.last).toBe(2);
 });
 
-test("a guard refuses before anything has changed", async () => {
+test("a patch that can't be made refuses before anything has changed", async () => {
   const db = { settings: settings() };
   const writes = createWrites(db, async () => {});
-  const refused = writes.change(db.settings, { shelf: "new" }, () => {
+  const refused = writes.change(db.settings, () => {
     throw new Error("nein");
   });
   await expect(refused).rejects.toThrow("nein");

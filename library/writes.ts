@@ -1,5 +1,5 @@
 import type { Library } from "../contract/library";
-import type { ChangedPart, PageContext, Writes } from "../kit/page-context";
+import type { ChangedPart, PageContext, Patch, Writes } from "../kit/page-context";
 import { inTurn } from "./in-turn";
 
 export function createWrites(db: Pick<Library, "settings">, save: Save): Writes {
@@ -7,7 +7,7 @@ export function createWrites(db: Pick<Library, "settings">, save: Save): Writes 
     turn: task => task(now),
     insert: (list, item, isSame) => insert(save, list, item, isSame),
     remove: (list, item) => remove(save, list, item),
-    change: (target, patch, guard) => change(save, target, patch, guard),
+    change: (target, patch) => change(save, target, patch),
     setSetting: (name, value) => change(save, db.settings, { [name]: value }),
     saveOrUndo: (undo, ...changed) => saveOrUndo(save, undo, changed),
   };
@@ -16,7 +16,7 @@ export function createWrites(db: Pick<Library, "settings">, save: Save): Writes 
     turn,
     insert: (list, item, isSame) => turn(() => now.insert(list, item, isSame)),
     remove: (list, item) => turn(() => now.remove(list, item)),
-    change: (target, patch, guard) => turn(() => now.change(target, patch, guard)),
+    change: (target, patch) => turn(() => now.change(target, patch)),
     setSetting: (name, value) => turn(() => now.setSetting(name, value)),
     saveOrUndo: (undo, ...changed) => turn(() => now.saveOrUndo(undo, ...changed)),
   };
@@ -51,14 +51,8 @@ async function remove<Item>(save: Save, list: Item[], item: Item): Promise<void>
   }
 }
 
-async function change<Target extends object>(
-  save: Save,
-  target: Target,
-  given: Partial<Target>,
-  guard?: (patch: Partial<Target>) => void,
-): Promise<void> {
-  const patch = { ...given };
-  guard?.(patch);
+async function change<Target extends object>(save: Save, target: Target, given: Patch<Target>): Promise<void> {
+  const patch = typeof given === "function" ? given(target) : { ...given };
   const names = Object.keys(patch) as (keyof Target)[];
   const before = names.map(name => (Object.hasOwn(target, name) ? { value: target[name] } : undefined));
   for (const name of names) assign(target, name, patch[name]);

@@ -69,7 +69,7 @@ export function findArchive(ctx: Context, book: Book, id: unknown): ArchiveItem 
 
 export async function likeArchive(ctx: Context, book: Book, { id }: Fields): Promise<{ liked: boolean }> {
   const item = findArchive(ctx, book, id);
-  await ctx.writes.turn(writes => writes.change(item, { like_count: item.like_count ? 0 : 1 }));
+  await ctx.writes.change(item, ({ like_count }): Partial<ArchiveItem> => ({ like_count: like_count ? 0 : 1 }));
   return { liked: item.like_count === 1 };
 }
 
@@ -80,7 +80,7 @@ interface OpenedArchive {
 
 export async function openArchive(ctx: Context, book: Book, id: string): Promise<OpenedArchive> {
   const item = findArchive(ctx, book, id);
-  await ctx.writes.turn(writes => writes.change(item, { views: item.views + 1 }));
+  await ctx.writes.change(item, ({ views }) => ({ views: views + 1 }));
   const { snapshot, messages = [] } = item;
   const archive = { ...entryOf(item), text_only: !snapshot };
   return { archive, messages: snapshot ? messageRows(snapshot) : messages.filter(isRecord) };

@@ -75,9 +75,10 @@ export async function companionChat(ctx: Context, bond: Bond, text: string, abor
     const answer = await ctx.api.chat({ ...bondRequest(bond, text), signal, onCut });
     if (signal.aborted || bond.archived || !ctx.db.bonds.includes(bond)) throw new Error("对话已结束。");
     const at = stamp();
-    await ctx.writes.turn(writes =>
-      writes.change(bond, { messages: [...bond.messages, ...pair([text, answer], "model", at)], updatedAt: at }),
-    );
+    await ctx.writes.change(bond, ({ messages }) => ({
+      messages: [...messages, ...pair([text, answer], "model", at)],
+      updatedAt: at,
+    }));
     return answer;
   } finally {
     workOf(bond).reply = undefined;
@@ -95,14 +96,12 @@ export async function appendPair(
   const texts: [string, string] = [question.trim(), answer.trim()];
   if (texts.includes("")) throw new Error("请填写消息和回复");
   const at = stamp();
-  await writes.turn(writes =>
-    writes.change(bond, {
-      messages: [...bond.messages, ...pair(texts, kind, at)],
-      updatedAt: at,
-      draft: rest(),
-      replyDraft: undefined,
-    }),
-  );
+  await writes.change(bond, ({ messages }) => ({
+    messages: [...messages, ...pair(texts, kind, at)],
+    updatedAt: at,
+    draft: rest(),
+    replyDraft: undefined,
+  }));
 }
 
 export const pair = (

@@ -89,7 +89,7 @@ export async function changeBond(
   bond: Bond,
   change: (bond: Bond) => Partial<Bond>,
 ): Promise<void> {
-  await writes.turn(writes => writes.change(bond, { ...change(bond), updatedAt: stamp() }));
+  await writes.change(bond, () => ({ ...change(bond), updatedAt: stamp() }));
   pageOf(db).redraw?.();
 }
 

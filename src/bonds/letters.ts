@@ -37,9 +37,7 @@ export function mailOptions(ctx: PageContext, bond: Bond, refresh: () => void): 
       <div class="bd-numbers">${numbers.map(input)}</div>`,
     async form => {
       const chosen = Object.fromEntries(numbers.map(([name]) => [name, Number(form.get(name))]));
-      await ctx.writes.turn(writes =>
-        writes.change(bond, { mail: newSchedule(bond.mail, chosen, form.has("enabled")) }),
-      );
+      await ctx.writes.change(bond, ({ mail }) => ({ mail: newSchedule(mail, chosen, form.has("enabled")) }));
       refresh();
     },
     "保存来信设置",
@@ -109,11 +107,12 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const nextIn = (days: number) => date.getTime() + days * DAY_MS;
   let schedule = usual;
   let counted = usual;
-  await writes.change(bond, {}, patch => {
+  await writes.change(bond, () => {
     schedule = { ...usual, ...bond.mail };
     const used = (schedule.period === period ? (schedule.used ?? 0) : 0) + 1;
     // Until it has come: whatever ends its writing, the letter is due again a day later.
-    patch.mail = counted = { ...schedule, period, used, next: nextIn(1) };
+    counted = { ...schedule, period, used, next: nextIn(1) };
+    return { mail: counted };
   });
   // It was switched off while that waited.
   if (!counted.enabled) return;
@@ -134,10 +133,11 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const text = isCut ? wholeSentences(answer) : answer.trim();
   if (!text || !bond.mail?.enabled || !db.bonds.includes(bond)) return;
   const at = stamp();
-  await writes.turn(writes =>
-    writes.change(bond, {
-      mail: bond.mail && { ...bond.mail, next: nextIn(bond.mail.days) },
-      messages: [...bond.messages, { id: uid(), role: "assistant", text, at, kind: "letter" }],
+  await writes.change(
+    bond,
+    ({ mail, messages }): Partial<Bond> => ({
+      mail: mail && { ...mail, next: nextIn(mail.days) },
+      messages: [...messages, { id: uid(), role: "assistant", text, at, kind: "letter" }],
       updatedAt: at,
     }),
   );

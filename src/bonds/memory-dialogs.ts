@@ -175,7 +175,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
     async take(chosen) {
       const memories = sceneMemories(save, bond.character, chosen);
       if (memories.length === 0) throw new Error("请先勾选对方在场的场景。");
-      await ctx.writes.turn(writes => writes.change(bond, { memories: withScenes(bond.memories, memories) }));
+      await ctx.writes.change(bond, before => ({ memories: withScenes(before.memories, memories) }));
       showNewest(ctx, bond);
     },
   });

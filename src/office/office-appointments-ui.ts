@@ -132,9 +132,7 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
         plugins: entries(form, "plugin"),
         sources: grants.filter(({ isTicked }) => isTicked).map(({ source }) => source),
       };
-      await change(store, {}, patch => {
-        patch.appointments = updateAppointment(store, bondId, workspaceId, values, prior);
-      });
+      await change(store, () => ({ appointments: updateAppointment(store, bondId, workspaceId, values, prior) }));
       ctx.toast(`已保存 ${title} 的长期岗位`);
     },
   );
@@ -257,9 +255,9 @@ function dismissPost(office: OfficeContext, bond: Bond, prior: OfficePost | unde
   if (!prior) return;
   const text = html`<p>解除 ${userText(cardName(bond))} 在 ${userText(projectName(store, prior.workspaceId))} 的岗位与岗位材料授权。已交付的任务仍可查看。</p>`;
   const confirm = popup("解除岗位", text, "确认解除", async () => {
-    await change(store, {}, patch => {
+    await change(store, () => {
       if (!store.appointments?.includes(prior)) throw new Error("岗位已经更改，请重新打开设置。");
-      patch.appointments = store.appointments.filter(post => post !== prior);
+      return { appointments: store.appointments.filter(post => post !== prior) };
     });
     onDismissed();
   });

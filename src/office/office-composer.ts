@@ -218,9 +218,7 @@ export function taskInputs(settings: Settings, store: Office, draft: TaskDraft):
 export function composerActs(page: OfficePage): Acts {
   const { ctx, store, popup, ask, draft, change, show } = page;
   const addSources = (target: TaskDraft, sources: TaskSource[]) =>
-    change(target, {}, patch => {
-      Object.assign(patch, withSources(target, sources));
-    });
+    change(target, before => withSources(before, sources));
   return {
     ...pageActions("tasks", page.ui.tasks, () => tasksHere(page), page.render),
     async template(label) {
@@ -267,9 +265,7 @@ export function composerActs(page: OfficePage): Acts {
       const target = draft();
       const source = target.sources.find(one => one.key === key);
       if (!source || !(await maySpare(page, source.path ? [] : [source.text], "移除这份材料？", "移除"))) return;
-      await change(target, {}, patch => {
-        Object.assign(patch, withoutSource(target, key));
-      });
+      await change(target, before => withoutSource(before, key));
     },
     "leave-flow": () => change(draft(), { flowId: undefined }),
     limits: () => limitsDialog(page),
@@ -291,11 +287,11 @@ async function launch(page: OfficePage): Promise<void> {
   const { workspaceId } = store;
   const launched: OfficeTask[] = [];
   // A second click finds a fresh draft, whose empty goal is refused.
-  await ctx.writes.change(store, {}, patch => {
+  await ctx.writes.change(store, () => {
     const task = createTask(taskInputs(ctx.db.settings, store, draftOf(store, workspaceId)));
     launched.push(task);
-    patch.tasks = [task, ...store.tasks];
-    patch.drafts = { ...store.drafts, [workspaceKey(workspaceId)]: freshDraft() };
+    const drafts = { ...store.drafts, [workspaceKey(workspaceId)]: freshDraft() };
+    return { tasks: [task, ...store.tasks], drafts };
   });
   // Whoever comes back to the list finds it there.
   page.ui.tasks.page = 0;
@@ -348,12 +344,15 @@ export async function chooseSpace(
   const { store, ask, ctx } = page;
   const space = await ask("chooseWorkspace", again ? { workspaceId: again } : undefined);
   if (!space) return false;
-  await ctx.writes.change(store, { workspaceId: space.id }, patch => {
+  await ctx.writes.change(store, () => {
     const isKnown = store.spaces.some(({ id }) => id === space.id);
-    patch.spaces = isKnown
-      ? store.spaces.map(one => (one.id === space.id ? { ...space, revoked: false } : one))
-      : [...store.spaces, space];
-    patch.drafts = { ...store.drafts, ...moveDraft(space.id) };
+    return {
+      workspaceId: space.id,
+      spaces: isKnown
+        ? store.spaces.map(one => (one.id === space.id ? { ...space, revoked: false } : one))
+        : [...store.spaces, space],
+      drafts: { ...store.drafts, ...moveDraft(space.id) },
+    };
   });
   enterSpace(page);
   return true;
@@ -397,14 +396,14 @@ function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage)
       if (withheld.length === 0) delete sourceScopes[id];
       else sourceScopes[id] = draft.sources.flatMap(({ key }) => (key && !withheld.includes(key) ? key : []));
     }
-    await change(draft, {
+    await change(draft, ({ sources }) => ({
       // Their keys may be new.
-      sources: draft.sources,
+      sources,
       sourceScopes,
       concurrency: Number(entry(form, "concurrency")),
       minutes: Number(entry(form, "minutes")),
       maxTokens: Number(entry(form, "maxTokens")),
-    });
+    }));
   });
 }
 

@@ -31,8 +31,8 @@ export function officeContext(ctx: PageContext, store: Office, render: () => voi
     popup: (title, body, submitLabel, onSubmit) => dialog(title, body, onSubmit, submitLabel),
     ask: ctx.api.office ?? withoutHost,
     draft: () => draftOf(store, store.workspaceId),
-    async change(target, patch, guard) {
-      await ctx.writes.change(target, patch, guard);
+    async change(target, patch) {
+      await ctx.writes.change(target, patch);
       render();
     },
   };

@@ -192,7 +192,7 @@ export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Off
       botIds: recipe.map(({ botId }) => botId),
       pluginIds: kept.filter(({ botId }) => !botId).map(({ id }) => id.slice("plugin-".length)),
     };
-    await change(store, { flows: [flow, ...store.flows] });
+    await change(store, ({ flows }) => ({ flows: [flow, ...flows] }));
     ctx.toast("流程已保存，可在「流程与定时」中用新材料试跑。");
   });
   keepEntries(ctx, box, task.id);
@@ -240,7 +240,7 @@ export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: 
       next: nextDue(period, time),
       enabled: true,
     };
-    await change(store, { schedules: [...store.schedules, schedule] });
+    await change(store, ({ schedules }) => ({ schedules: [...schedules, schedule] }));
     ctx.toast(`定时任务已启用，下次执行 ${date(schedule.next)}。`);
   });
   keepEntries(ctx, box, task.id);

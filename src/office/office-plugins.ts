@@ -28,9 +28,7 @@ export function installPlugin(plugins: MaterialPlugin[], definition: PluginDefin
 /** The same in the store, where the user sees it. */
 export async function addPlugin({ ctx, store, change }: OfficeContext, definition: PluginDefinition): Promise<void> {
   const { plugins } = store;
-  await change(store, {}, patch => {
-    patch.plugins = installPlugin(store.plugins, definition);
-  });
+  await change(store, ({ plugins }) => ({ plugins: installPlugin(plugins, definition) }));
   showNew(ctx, store.plugins, plugins);
 }
 
@@ -87,9 +85,7 @@ export function pluginManager(office: OfficeContext, id: string): void {
   );
 
   const replace = (next: (plugin: MaterialPlugin) => MaterialPlugin) =>
-    change(store, {}, patch => {
-      patch.plugins = store.plugins.map(one => (one.id === id ? next(one) : one));
-    });
+    change(store, ({ plugins }) => ({ plugins: plugins.map(one => (one.id === id ? next(one) : one)) }));
   const acts: Record<string, () => unknown> = {
     test: () => showTrial(box, selftestPlugin(find() ?? plugin)),
     draft() {
@@ -99,7 +95,7 @@ export function pluginManager(office: OfficeContext, id: string): void {
     },
     async scope() {
       const scope = { ...store.pluginScopes[key], [id]: !pluginEnabled(store, id, workspaceId) };
-      await change(store, { pluginScopes: { ...store.pluginScopes, [key]: scope } });
+      await change(store, ({ pluginScopes }) => ({ pluginScopes: { ...pluginScopes, [key]: scope } }));
       box.close();
     },
     async "roll-back"() {
@@ -111,9 +107,7 @@ export function pluginManager(office: OfficeContext, id: string): void {
       const users = bots.length > 0 ? userText(bots.join("、")) : "没有岗位";
       const question = html`<p>${users}。卸载后新运行将不能使用此插件，旧任务仍可查阅。</p>`;
       const confirm = popup(html`卸载 ${userText(plugin.name)}`, question, "卸载插件", async () => {
-        await change(store, {}, patch => {
-          patch.plugins = store.plugins.filter(one => one.id !== id);
-        });
+        await change(store, ({ plugins }) => ({ plugins: plugins.filter(one => one.id !== id) }));
         box.close();
       });
       asDanger(confirm);

@@ -66,9 +66,7 @@ export function projectActs(page: OfficePage, scriptTests: ScriptTests): Acts {
   const { store, popup, ask, change, ctx, show } = page;
   const record = (workspaceId: string) => async (title: string, output: string) => {
     const run: ProjectRun = { id: crypto.randomUUID(), workspaceId, title, output, time: Date.now() };
-    await change(store, {}, patch => {
-      patch.projectRuns = [run, ...(store.projectRuns ?? [])];
-    });
+    await change(store, ({ projectRuns = [] }) => ({ projectRuns: [run, ...projectRuns] }));
     // Whoever asked for it wants to read it.
     ctx.root.querySelector(`.of-source[data-key="${run.id}"]`)?.setAttribute("open", "");
   };
@@ -99,9 +97,7 @@ export function projectActs(page: OfficePage, scriptTests: ScriptTests): Acts {
       const run = store.projectRuns?.find(one => one.id === id);
       if (!run) return;
       const draft = page.draft();
-      await ctx.writes.change(draft, {}, patch => {
-        Object.assign(patch, withSources(draft, [{ name: run.title, text: run.output, path: "" }]));
-      });
+      await ctx.writes.change(draft, before => withSources(before, [{ name: run.title, text: run.output, path: "" }]));
       show({ page: "work", taskId: "" });
     },
     async revoke(workspaceId) {
@@ -111,9 +107,9 @@ export function projectActs(page: OfficePage, scriptTests: ScriptTests): Acts {
         <p>保留任务、来源快照与草稿。再次读取或写入此目录时需要重新授权。</p>`;
       const confirm = popup("撤销工作区授权", text, "撤销授权", async () => {
         await ask("revokeWorkspace", { workspaceId });
-        await change(store, {}, patch => {
-          patch.spaces = store.spaces.map(one => (one.id === workspaceId ? { ...one, revoked: true } : one));
-        });
+        await change(store, ({ spaces }) => ({
+          spaces: spaces.map(one => (one.id === workspaceId ? { ...one, revoked: true } : one)),
+        }));
       });
       asDanger(confirm);
     },

@@ -121,9 +121,7 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
     async dispatchCompanionTask(ctx, bond, prompt, options) {
       const store = officeStore(ctx.db);
       const task = await makeCompanionTask(ctx, store, bond, prompt, options);
-      await ctx.writes.change(store, {}, patch => {
-        patch.tasks = [task, ...store.tasks];
-      });
+      await ctx.writes.change(store, ({ tasks }) => ({ tasks: [task, ...tasks] }));
       void launchOfficeTask(ctx, task);
       return { id: task.id, title: task.title };
     },

@@ -293,7 +293,8 @@ export function taskActs(page: OfficePage): Acts {
 
     validate: onDraft(async (task, version) => {
       const rows = validateDraft(version.text, task.sources);
-      await change(task, { checks: [...(task.checks ?? []), { time: Date.now(), version: version.id, rows }] });
+      const check = { time: Date.now(), version: version.id, rows };
+      await change(task, ({ checks = [] }) => ({ checks: [...checks, check] }));
       ctx.toast("交付检查已完成");
     }),
 
@@ -431,10 +432,7 @@ const keepExport = (
   task: OfficeTask,
   version: string,
   file: Omit<TaskExport, "time" | "version">,
-) =>
-  change(task, {}, patch => {
-    patch.exports = [{ ...file, version, time: Date.now() }, ...task.exports];
-  });
+) => change(task, ({ exports }) => ({ exports: [{ ...file, version, time: Date.now() }, ...exports] }));
 
 function exportVersion(page: OfficePage, task: OfficeTask, version: OfficeVersion): void {
   const { ctx, popup, ask } = page;
@@ -483,17 +481,23 @@ async function keepCorrections({ ctx, change }: OfficePage, task: OfficeTask): P
     const at = versions.slice(0, -1).findIndex(({ id }) => form.startsWith(`${id},`));
     if (at < 0) continue;
     const text = left?.text.trim();
-    if (text) {
-      const correction: OfficeVersion = { id: crypto.randomUUID(), time: Date.now(), origin: "人工修订", text };
-      await change(task, { versions: versions.toSpliced(at + 1, 0, correction) });
-    }
+    if (text) await change(task, () => ({ versions: task.versions.toSpliced(at + 1, 0, correctionOf(text)) }));
     const newestForm = [versions.at(-1)?.id, ...form.split(",").slice(1)].join();
-    const forms = Object.entries(settings.unsentEntries ?? {});
-    const moved = forms.map(([name, fields]) => (name === form ? [newestForm, others] : [name, fields]));
-    await ctx.writes.change(settings, { unsentEntries: Object.fromEntries(moved) });
+    await ctx.writes.change(settings, () => {
+      const forms = Object.entries(settings.unsentEntries ?? {});
+      const moved = forms.map(([name, fields]) => (name === form ? [newestForm, others] : [name, fields]));
+      return { unsentEntries: Object.fromEntries(moved) };
+    });
   }
   return task.versions !== before;
 }
+
+const correctionOf = (text: string): OfficeVersion => ({
+  id: crypto.randomUUID(),
+  time: Date.now(),
+  origin: "人工修订",
+  text,
+});
 
 function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask): void {
   const version = task.versions.at(-1);
@@ -514,27 +518,24 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
   </div>`;
   const box = popup("编辑交付草稿", body, "保存新版本", async form => {
     const text = trimmedEntry(form, "text");
-    const isNew = text !== "" && text !== task.versions.at(-1)?.text;
-    const versions: OfficeVersion[] = [
-      ...task.versions,
-      ...(isNew ? [{ id: crypto.randomUUID(), time: Date.now(), origin: "人工修订" as const, text }] : []),
-    ];
-    await ctx.writes.turn(async () => {
+    await ctx.writes.turn(writes => {
       const { appointments } = store;
-      const before = { versions: task.versions, appointmentRevision: task.appointmentRevision };
+      const { versions, appointmentRevision } = task;
+      const isNew = text !== "" && text !== versions.at(-1)?.text;
+      const correction = isNew && correctionOf(text);
       if (post && entry(form, "scope") === "job") {
         store.appointments = withRule(appointments ?? [], post, trimmedEntry(form, "rule"));
         // The task goes on working by a post that it has changed itself.
         if (task.appointmentRevision === post.revision) task.appointmentRevision = post.revision + 1;
       }
-      task.versions = versions;
-      try {
-        await Promise.all([ctx.save(task, "versions", "appointmentRevision"), ctx.save(store, "appointments")]);
-      } catch (error) {
-        Object.assign(task, before);
+      // A run may add its own at any moment.
+      if (correction) versions.push(correction);
+      const undo = () => {
+        task.versions = versions.filter(one => one !== correction);
+        task.appointmentRevision = appointmentRevision;
         store.appointments = appointments;
-        throw error;
-      }
+      };
+      return writes.saveOrUndo(undo, [task, "versions", "appointmentRevision"], [store, "appointments"]);
     });
     render();
   });
@@ -605,13 +606,13 @@ async function writeBack(page: OfficePage, task: OfficeTask, version: OfficeVers
     const { token = "", name = "" } = files[Number(entry(form, "file"))] ?? {};
     const noted: WriteBack = { id: crypto.randomUUID(), name, hash: "", time: Date.now(), version: version.id };
     // Before the file changes: whatever ends the application then, there is a way back.
-    await change(task, { applies: [noted, ...(task.applies ?? [])] });
+    await change(task, ({ applies = [] }) => ({ applies: [noted, ...applies] }));
     let written: WrittenRevision | null = null;
     try {
       written = await ask("applyRevision", { workspaceId, id: noted.id, token, text });
     } finally {
       if (written) await change(noted, written);
-      else await change(task, { applies: task.applies?.filter(one => one !== noted) });
+      else await change(task, ({ applies }) => ({ applies: applies?.filter(one => one !== noted) }));
     }
     if (!written) return false;
     return ctx.toast("文件修订已应用");
@@ -673,7 +674,7 @@ function makeMedia(
       );
       if (signal.aborted) return;
       const item: TaskMedia = { id: crypto.randomUUID(), kind, title, version, time: Date.now(), url, copy };
-      await change(task, { media: [item, ...(task.media ?? [])] });
+      await change(task, ({ media = [] }) => ({ media: [item, ...media] }));
       ctx.toast("素材已保存，可预览或另存。");
     } catch (error) {
       if (!handle.signal.aborted) throw error;

@@ -78,9 +78,7 @@ export function teamActs(page: OfficePage, chats: BotChats): Acts {
   };
   const addBot = async (bot: OfficeBot) => {
     const { bots } = store;
-    await change(store, {}, patch => {
-      patch.bots = [...store.bots, bot];
-    });
+    await change(store, ({ bots }) => ({ bots: [...bots, bot] }));
     showNew(ctx, store.bots, bots);
   };
   const exportAs = (title: string, definition: unknown) =>
@@ -174,13 +172,13 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
       enabled: form.has("enabled"),
     };
     const id = bot?.id ?? crypto.randomUUID();
-    const memory = { ...store.memory?.[key], [id]: trimmedEntry(form, "memory") };
     const { bots } = store;
-    await change(store, { memory: { ...store.memory, [key]: memory } }, patch => {
-      patch.bots = bot
+    await change(store, () => ({
+      memory: { ...store.memory, [key]: { ...store.memory?.[key], [id]: trimmedEntry(form, "memory") } },
+      bots: bot
         ? store.bots.map(one => (one.id === id ? { ...one, ...fields } : one))
-        : [...store.bots, { id, ...fields }];
-    });
+        : [...store.bots, { id, ...fields }],
+    }));
     showNew(ctx, store.bots, bots);
   });
   // What was written here and not saved must not turn up in another project.

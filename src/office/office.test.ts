@@ -397,6 +397,22 @@ test("a task goes on by the post that it has taught", async () => {
   expect(isPostSound(ctx.db, store, one)).toBe(true);
 });
 
+test("a draft that comes while a corrected one waits to be saved stays", async () => {
+  const one = task();
+  one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
+  await open(one);
+  await click("[data-act=edit-version]");
+  await enter("text", "改过的稿");
+  let end = () => {};
+  const earlier = fixture.ctx.writes.turn(() => new Promise<void>(done => (end = done)));
+  await submit();
+  one.versions.push({ id: "w", time: 0, text: "新稿", origin: "模型交付" });
+  end();
+  await earlier;
+  await settled();
+  expect(one.versions.map(({ text }) => text)).toEqual(["稿", "新稿", "改过的稿"]);
+});
+
 test("what was written on a draft and not saved stands behind it once there is a newer one", async () => {
   fixture.store.appointments = [{ id: "post", bondId: "wen", preference: "", sources: [] } as unknown as OfficePost];
   const one = Object.assign(task(), { appointmentId: "post" });

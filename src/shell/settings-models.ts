@@ -162,11 +162,10 @@ async function test({ api, db, toast }: PageContext, connection: ModelConnection
 }
 
 async function remove(ctx: PageContext, { id, baseUrl }: ModelConnection): Promise<void> {
-  await ctx.writes.turn(writes => {
-    const { connections, routes } = ctx.db.settings;
+  await ctx.writes.change(ctx.db.settings, ({ connections, routes }) => {
     const kept = connections.filter(one => one.id !== id);
     const others = Object.fromEntries(Object.entries(routes).map(([group, to]) => [group, to === id ? "" : to]));
-    return writes.change(ctx.db.settings, { connections: kept, routes: others });
+    return { connections: kept, routes: others };
   });
   await ctx.api.modelKey({ id, baseUrl, key: "" });
 }
