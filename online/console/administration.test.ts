@@ -108,6 +108,9 @@ test("a world is read by others once it is approved, and not when it is taken do
   });
   await decide("approve");
   expect(await find()).toEqual([first?.id]);
+  // However long it has waited, nobody has read it before.
+  const latest = await site.guest.get<{ apps: WorldSummary[] }>("/explore/search?ranking=latest");
+  expect(latest.apps[0]?.id).toBe(first?.id);
   await expect(decide("approve")).rejects.toMatchObject({ code: 409 });
   // Another keeper still sees it waiting, and would take it from its readers.
   await expect(decide("reject", "pending")).rejects.toMatchObject({ code: 409 });

@@ -62,7 +62,7 @@ export function decide(
   const isTakenDown = status === "approved";
   if (isTakenDown && known?.book !== book) throw new ServiceRefusal("作品已有新版本，请刷新后再操作。", 409);
   // What readers have made of a world outlives its editions.
-  if (isApproved) site.worlds.set(id, { ...world, ...(known && readersPart(known)) });
+  if (isApproved) site.worlds.set(id, { ...world, published_at: unixNow(), ...(known && readersPart(known)) });
   else if (isTakenDown) takeOffShelf(site, id);
   revision.status = isApproved ? "approved" : "rejected";
   revision.note = note;
