@@ -123,8 +123,10 @@ const SHOWN_DAYS = 14;
 
 function spendingOf({ ledger }: Records, user: User): DaySpending[] {
   const spent = new Map<string, number>();
+  // What was given back hasn't been spent.
   for (const { created_at, delta, source } of pointsOf(ledger, user))
-    if (source === "chat_cost") spent.set(dayOf(created_at), (spent.get(dayOf(created_at)) ?? 0) - delta);
+    if (source === "chat_cost" || source === "refund")
+      spent.set(dayOf(created_at), (spent.get(dayOf(created_at)) ?? 0) - delta);
   return Array.from({ length: SHOWN_DAYS }, (_day, ago) => {
     const d = dayOf(Date.now() / 1000 - ago * 86_400);
     return { d, chat: spent.get(d) ?? 0 };

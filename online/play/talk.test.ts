@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from "vitest";
-import type { SiteUser } from "../../contract/online";
+import type { DaySpending, SiteUser } from "../../contract/online";
 import type { Conversation, MessagesAnswer } from "../../contract/play";
 import { startModelService } from "../../stand-in/model-service";
 import { startSite, type Visitor } from "../start";
@@ -52,6 +52,16 @@ test("speech for a part of a point a unit costs whole points, as it says before"
   expect(await reader.post("/tts/quote", speech)).toMatchObject({ cost: 1 });
   await reader.post("/tts", { ...speech, max_cost: 1 });
   expect(await pointsOf(reader)).toBe(before - 1);
+});
+
+test("speech that fails costs nothing, and isn't counted among the day's spending", async () => {
+  const spentToday = async () => (await reader.get<{ items: DaySpending[] }>("/user/exp-stat")).items[0]?.chat;
+  const before = [await pointsOf(reader), await spentToday()];
+  site.models.reply({ status: 500 });
+  const speech = { text: "船没有来。", voice_id: "male-qn-qingse", model: "speech-2.8-hd", max_cost: 9999 };
+  await expect(reader.post("/tts", speech)).rejects.toThrow();
+  site.models.reply();
+  expect([await pointsOf(reader), await spentToday()]).toEqual(before);
 });
 
 test("writes down what was said", async () => {
