@@ -200,4 +200,10 @@ test("what a reader has chosen for every conversation holds with a character, to
   // There is no card that they could choose.
   await page.getByRole("button", { name: "↻ 刷新" }).click();
   await reply.getByText("潮来了。").waitFor();
+  // What they have written themselves goes only when they say so.
+  await page.getByRole("button", { name: "✏ 编辑" }).last().click();
+  await page.getByLabel("修改回复").fill("潮退了。");
+  await page.getByLabel("修改回复").press("Control+Enter");
+  await page.getByRole("button", { name: "↻ 刷新" }).click();
+  await page.getByRole("dialog", { name: "选择刷新方式" }).waitFor();
 });

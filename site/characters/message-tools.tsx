@@ -1,10 +1,11 @@
 import { REFRESHES_FREELY } from "../../contract/member-levels";
 import type { FreeReplies } from "../../contract/online";
+import type { MessageRow } from "../../contract/play";
 import { TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { branchFrom, editMessage } from "../conversation/play-edits";
-import { nothingTold, type Play } from "../conversation/play-state";
+import { nothingTold, type Play, sameView } from "../conversation/play-state";
 import { refreshReply, sendTurn } from "../conversation/play-turns";
 import { siteApi } from "../requests/site-api";
 import { type ReplyVoice, toggleReplyAudio } from "./reply-voice";
@@ -38,7 +39,7 @@ export const createTalkTools = (voice: ReplyVoice, onRefresh: (message: string) 
           <Tool
             title="重新生成这条回复（可选择刷新卡或积分刷新）"
             disabled={isBusy}
-            onClick={() => void refresh(play, id, onRefresh)}
+            onClick={() => refresh(play, row, onRefresh)}
           >
             ↻ 刷新
           </Tool>
@@ -56,13 +57,16 @@ export const createTalkTools = (voice: ReplyVoice, onRefresh: (message: string) 
   },
 });
 
-/** Whoever has no card, and wants no question then, pays as they can. */
-async function refresh(play: Play, message: string, ask: (message: string) => void): Promise<void> {
+/** Whoever has no card, and wants no question then, pays as they can. What was written by hand never goes without one. */
+async function refresh(play: Play, { id, by_hand }: MessageRow, ask: (message: string) => void): Promise<void> {
+  const holds = sameView(play);
   const free =
+    !by_hand &&
     play.state.preferences.refreshesUnasked &&
     (await siteApi.get<FreeReplies>("/apps/free-chat-info", { app_id: play.place.id }).catch(() => null));
-  if (!free || free.refresh_cards > 0) ask(message);
-  else await refreshReply(play, message, { refresh_mode: free.level >= REFRESHES_FREELY ? "card" : "points" });
+  if (!holds()) return;
+  if (!free || free.refresh_cards > 0) ask(id);
+  else await refreshReply(play, id, { refresh_mode: free.level >= REFRESHES_FREELY ? "card" : "points" });
 }
 
 function PlayButton({ play, voice, id }: { play: Play; voice: ReplyVoice; id: string }) {
