@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { StoryNode } from "../contract/library";
 import { smallBook, smallSave } from "../story/fixtures";
 import { fieldsFromQuery, localAction, updateInputs } from "./replica-play-saves";
 
@@ -14,6 +15,13 @@ test.each(actions)("%j plays %j", (text, played) => {
   const closed = () => localAction(smallSave([""], { book: choiceOnly }), text)?.label;
   if (played) expect(closed()).toBe(played);
   else expect(closed).toThrow("请选择当前回合的行动：上船");
+});
+
+test("a choice whose label is a number is played by that label, and others by their place", () => {
+  const choices = ["1949", "1911", "1"].map(label => ({ label, to: "lamp" }));
+  const [quay, lamp] = choiceOnly.nodes as [StoryNode, StoryNode];
+  const save = smallSave([""], { book: { ...choiceOnly, nodes: [{ ...quay, choices }, lamp] } });
+  expect(["1911", "1", "2", "２．"].map(text => localAction(save, text)?.label)).toEqual(["1911", "1", "1911", "1911"]);
 });
 
 test("a choice is played below the lines that say who the player is, but only with the first action", () => {

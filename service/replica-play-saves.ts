@@ -205,8 +205,9 @@ const identityLines = /^(?:【角色设定】\n)?(?:[^：:\n]+[：:].*\n)+/;
 export function localAction(save: Save, text: string): Choice | undefined {
   const choices = availableChoices(save);
   const action = save.turns.length === 1 ? text.replace(identityLines, "") : text;
-  const number = choiceNumber(action);
-  const choice = number ? choices[number - 1] : choices.find(({ label }) => label.trim() === action.trim());
+  // "1911" can be the answer to a question.
+  const choice =
+    choices.find(({ label }) => label.trim() === action.trim()) ?? choices[(choiceNumber(action) ?? 0) - 1];
   if (choice || hasFreeAction(save.book, nodeAt(save))) return choice;
   if (choices.length === 0) throw new Error("这个故事已完结，可以从已读回合建立分支。");
   throw new Error(`请选择当前回合的行动：${choices.map(({ label }) => label).join(" / ")}`);

@@ -37,10 +37,10 @@ export function choicesAt(book: Book, node: StoryNode, flags: Flags): Choice[] {
 export const choiceList = (labels: string[]): string =>
   labels.length > 0 ? `\n\n${labels.map((label, index) => `${index + 1}. ${label}`).join("\n")}` : "";
 
-/** The number by which an action takes one of them, from 1. */
+/** The number by which an action takes one of them, from 1. Chinese keyboards also write it in full width. */
 export function choiceNumber(action: string): number | undefined {
-  const [, number] = /^\s*(\d+)[.、。]?\s*$/.exec(action) ?? [];
-  return number === undefined ? undefined : Number(number);
+  const [, number] = /^\s*([\d０-９]+)[.．、。]?\s*$/.exec(action) ?? [];
+  return number === undefined ? undefined : Number(number.normalize("NFKC"));
 }
 
 /** Authors and players write replies too. Who wrote those of a transcript isn't known; their file says that it was a model. */
