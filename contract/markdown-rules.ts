@@ -33,9 +33,11 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   },
   // "好呀~我来了~" strikes nothing out, and "1~3 天" stays a range. That takes two of them.
   del: source => (source.startsWith("~~") ? false : undefined),
-  // In "**结论：**低潮" Markdown wants a blank behind the stars. "^_^ 你好 >_<" are faces.
+  // "\(^o^)/" has two arms. What stands between "\(" and "\)" is a formula.
+  escape: source => (/^\\\((?!.{0,99}\\\))/.test(source) ? undefined : false),
+  // In "**结论：**低潮" Markdown wants a blank behind the stars.
   emStrong(source, _masked, before = "") {
-    if (FACE.test(before + source.slice(0, 2))) return undefined;
+    if (NO_EMPHASIS.test(before + source.slice(0, 2))) return undefined;
     const [raw, text = ""] = /^\*\*(?!\s)([^*`\n]+)(?<!\s)\*\*/.exec(source) ?? [];
     return raw ? { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) } : false;
   },
@@ -60,7 +62,8 @@ export function numbersOf({ items }: Tokens.List): number[] {
   return written.every(one => one === first) ? written.map((_, at) => first + at) : written;
 }
 
-const FACE = /^[!-/:-@[-^`{-~╯╰]_[!-/:-@[-^`{-~╯╰]/;
+/** Between signs it belongs to a face, as in "^_^" and "(*￣▽￣*)", and between figures it multiplies. */
+const NO_EMPHASIS = /^(?:[^\p{L}\d\s*_][*_][^\p{L}\d\s*_「『“‘"'（(【《…—]|\d\*\d)/u;
 
 /** Of the longest row. */
 const cellsIn = (table: string): number =>

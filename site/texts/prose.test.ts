@@ -50,3 +50,9 @@ test("whatever Markdown could mean something by is left to it", () => {
   ])
     expect([text, plainProse(text)]).toEqual([text, null]);
 });
+
+test("faces keep all their signs, and figures multiply", () => {
+  const words = ["哼(*￣▽￣*)", "\\(^o^)/ 好耶 →_→", "（*）必填（*）可选", "共5*3*2枚"];
+  for (const text of words) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
+  expect(markdown.parse("他说：*（低声）走*。")).toBe("<p>他说：<em>（低声）走</em>。</p>\n");
+});
