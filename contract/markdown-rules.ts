@@ -1,4 +1,5 @@
 import { type MarkedExtension, Tokenizer, type Tokens } from "marked";
+import { beforeFaceMark, behindFaceMark } from "./face-signs";
 import { isLanguageName } from "./language-name";
 
 const usual = Tokenizer.prototype;
@@ -62,8 +63,8 @@ export function numbersOf({ items }: Tokens.List): number[] {
   return written.every(one => one === first) ? written.map((_, at) => first + at) : written;
 }
 
-/** Between signs it belongs to a face, as in "^_^" and "(*￣▽￣*)", and between figures it multiplies. */
-const NO_EMPHASIS = /^(?:[^\p{L}\d\s*_][*_][^\p{L}\d\s*_「『“‘"'（(【《…—]|\d\*\d)/u;
+/** It belongs to a face, or multiplies. */
+const NO_EMPHASIS = new RegExp(String.raw`^(?:${beforeFaceMark}[*_]${behindFaceMark}|\d\*\d)`, "u");
 
 /** Of the longest row. */
 const cellsIn = (table: string): number =>

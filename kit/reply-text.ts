@@ -1,3 +1,4 @@
+import { beforeFaceMark, behindFaceMark } from "../contract/face-signs";
 import { isLanguageName } from "../contract/language-name";
 import { fill, html, type Markup, trusted } from "./markup";
 import { hasRunawayTags } from "./runaway-tags";
@@ -134,7 +135,10 @@ function paragraph(text: string, content: unknown): Markup {
 }
 
 /** Stars between figures multiply, and on lines of their own they part scenes. */
-const emphasis = /\*{2,3}([^*\n]{1,500})\*{2,3}|(?<![\w*])\*(?!\s)([^*\n]{1,500})(?<!\s)\*(?![\w*])/;
+const emphasis = new RegExp(
+  String.raw`\*{2,3}([^*\n]{1,500})\*{2,3}|(?<![\w*])\*(?!\s|(?<=${beforeFaceMark}\*)${behindFaceMark})([^*\n]{1,500})(?<!\s)\*(?![\w*])`,
+  "gu",
+);
 
 export const emphasised = (line: string): unknown[] =>
   line.split(emphasis).map((part, index) => {
@@ -142,7 +146,7 @@ export const emphasised = (line: string): unknown[] =>
     return index % 3 === 1 ? html`<strong>${part}</strong>` : html`<em>${part}</em>`;
   });
 
-export const withoutEmphasis = (text: string): string => text.replace(new RegExp(emphasis, "g"), "$1$2");
+export const withoutEmphasis = (text: string): string => text.replace(emphasis, "$1$2");
 
 const dropped = new Set([
   "script",

@@ -1,0 +1,3 @@
+/** Between two such signs a mark of emphasis belongs to a face, as in "^_^" and "(*￣▽￣*)". Emphasised words can begin with a quote. */
+export const beforeFaceMark = String.raw`[^\p{L}\d\s*_]`;
+export const behindFaceMark = String.raw`[^\p{L}\d\s*_「『“‘"'（(【《…—]`;
