@@ -12,6 +12,7 @@ import {
 } from "react";
 import type { CanvasPoint, Chapter, CreativeWork } from "../../contract/works";
 import { rowKey } from "../../kit/row-keys";
+import { startOf } from "../../story/plain-text";
 import { Button, TextButton } from "../controls/pieces";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -319,7 +320,7 @@ const CanvasNode = memo(function CanvasNode({ row, index, x, y, isCurrent }: Nod
       <WorkKindIcon name="novel" />
       <h3 dir="auto">{title}</h3>
       <p dir="auto" className={row.text ? undefined : "blank"}>
-        {(row.text || workshopText("写下这一幕的故事，再生成属于它的画面。")).slice(0, EXCERPT_LENGTH)}
+        {startOf(row.text || workshopText("写下这一幕的故事，再生成属于它的画面。"), EXCERPT_LENGTH)}
       </p>
       <footer>
         <span>

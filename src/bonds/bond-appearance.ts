@@ -5,6 +5,7 @@ import { failureText, showStatus } from "../../kit/failures";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
+import { startOf } from "../../story/plain-text";
 import { workOf } from "./bonds-page";
 
 const lookOf = ({ appearance, character }: Bond): string => appearance || character.description || character.name;
@@ -115,7 +116,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     "制作 3D 形象",
     html`<div class="bd-figure">
       <p class="l-muted">用 Meshy 生成可导出为 GLB 的无纹理角色模型。提交会使用你的 Meshy 额度。</p>
-      <label class="ui-field"><span>外形描述</span><textarea class="ui-sheet" name="prompt" maxlength="600" translate="no">${lookOf(bond).slice(0, 600)}</textarea></label>
+      <label class="ui-field"><span>外形描述</span><textarea class="ui-sheet" name="prompt" maxlength="600" translate="no">${startOf(lookOf(bond), 600)}</textarea></label>
       <div class="bd-job"><div class="ui-tide" hidden></div><p role="status"></p></div>
       <div class="ui-actions">
         <button type="button" class="wr-btn" data-step="create"></button>

@@ -6,6 +6,7 @@ import { usableMediaModel } from "../../contract/model-address";
 import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { cardName } from "../../story/people";
+import { startOf } from "../../story/plain-text";
 import { companionChat } from "./bond-replies";
 import { workOf } from "./bonds-page";
 
@@ -81,7 +82,7 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
     world: title,
     saveName,
     avatar: avatar || character.avatar || "",
-    history: messages.slice(-HISTORY).map(({ id, role, text }) => ({ id, role, text: text.slice(0, LONGEST_MESSAGE) })),
+    history: messages.slice(-HISTORY).map(({ id, role, text }) => ({ id, role, text: startOf(text, LONGEST_MESSAGE) })),
     notice: workOf(bond).notice,
     appointments: ctx.companionOffice?.positions(id) ?? [],
     lastTask: ctx.companionOffice?.lastTask(id),

@@ -4,6 +4,7 @@ import { keepEntries } from "../../kit/dialogs";
 import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html, type Markup, trusted } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
+import { startOf } from "../../story/plain-text";
 import type { OfficeContext } from "./office-context";
 import { createTask, DAY } from "./office-engine";
 import { date, userText } from "./office-view";
@@ -202,7 +203,7 @@ function workerRow(task: OfficeTask, { id, name, botId }: OfficeStep): Markup {
   const role = task.bots.find(bot => bot.id === botId)?.role || "整理材料并引用来源";
   return html`<div class="of-worker">
     ${tick("step", userText(name), true, id)}
-    ${botId && html`<textarea name="instruction ${id}" class="ui-sheet" rows="2" maxlength="1000" aria-label="${name}">${role.slice(0, 1000)}</textarea>`}
+    ${botId && html`<textarea name="instruction ${id}" class="ui-sheet" rows="2" maxlength="1000" aria-label="${name}">${startOf(role, 1000)}</textarea>`}
   </div>`;
 }
 

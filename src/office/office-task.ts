@@ -20,6 +20,7 @@ import { pictureAddress } from "../../kit/picture-address";
 import { redraw } from "../../kit/world-redraw";
 import { button, dotted, mediaUrl } from "../../kit/world-ui";
 import { withEmbeddedMedia } from "../../story/embedded-media";
+import { startOf } from "../../story/plain-text";
 import { citation, linesOf, renderCitations, withoutCitations } from "./citations";
 import { readAgain, sourceBlock } from "./office-context";
 import { showDiff } from "./office-diff";
@@ -646,13 +647,13 @@ function makeMedia(
     return;
   }
   const body = html`<div class="of-form">
-    ${textField("title", "素材名称", { required: true, max: 120, value: `${task.title} · ${words.name}`.slice(0, 120) })}
+    ${textField("title", "素材名称", { required: true, max: 120, value: startOf(`${task.title} · ${words.name}`, 120) })}
     ${textField("copy", words.copy, {
       required: true,
       max: 32_000,
       rows: 8,
       face: "book",
-      value: text.slice(0, 32_000),
+      value: startOf(text, 32_000),
       isProposed: isPicture,
     })}
     ${kind === "audio" && textField("voice", "音色 ID", { max: 160, value: "alloy" })}
