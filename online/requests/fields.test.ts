@@ -9,6 +9,11 @@ test("lengths are counted in characters, as people count them", () => {
   }
 });
 
+test("a name stands without blanks around it, and all lines of a text keep their indents", () => {
+  expect(readWords(" 　潮生 \n")).toBe("潮生");
+  expect(readWords(" \n　　潮来。\n　　灯灭。\n")).toBe("　　潮来。\n　　灯灭。");
+});
+
 test("a text that is far too long is refused without being read, so that it holds up nobody", () => {
   const text = Buffer.alloc(20_000_000, "a").toString("latin1");
   const start = process.cpuUsage();

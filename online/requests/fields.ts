@@ -8,9 +8,13 @@ export const isLonger = (text: string, most: number): boolean => text.length > 2
 
 export const LONGEST_TEXT = 10_000;
 
-/** What somebody has written, trimmed. */
+/** What somebody has written, without the blanks around it. */
 export function readWords(value: unknown, most = LONGEST_TEXT, least = 1): string {
-  const text = textOf(value).trim();
+  const lines = textOf(value)
+    .trimEnd()
+    .replace(/^\s*\n/, "");
+  // The first of several lines is indented as the others are.
+  const text = lines.includes("\n") ? lines : lines.trim();
   if (isBlank(text)) throw new Error("请填写内容。");
   if (isLonger(text, most)) throw new Error("内容太长了。");
   if (!isLonger(text, least - 1)) throw new Error(`内容至少需要 ${least} 个字符。`);
