@@ -23,6 +23,8 @@ interface Found {
   next: number | null;
 }
 
+const keyOf = ({ conversation_id, message_id }: SearchHit): string => `${conversation_id} ${message_id}`;
+
 /** Looks for a place in all conversations with the world, and goes there. */
 export function SessionSearch({ find, select, onClose }: Props) {
   /** Each search has a number of its own, and so has each further page of it that is asked for. */
@@ -30,7 +32,10 @@ export function SessionSearch({ find, select, onClose }: Props) {
   const found = useLoaded<Found>(
     async before => {
       const { items, next } = await find(text, before?.next ?? 0);
-      return { items: [...(before?.items ?? []), ...items], next };
+      const known = new Map(before?.items.map(hit => [keyOf(hit), hit]));
+      // A reply that has come meanwhile pushes the last of them onto the next page.
+      for (const hit of items) known.set(keyOf(hit), hit);
+      return { items: [...known.values()], next };
     },
     search || null,
     { part: page, isReadOnce: true },
@@ -90,9 +95,8 @@ export function SessionSearch({ find, select, onClose }: Props) {
         </Form>
         <p role="status">{describe()}</p>
         <ol className="l-found" translate="no" aria-busy={found.isLoading}>
-          {items.map((hit, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: hits are only ever added
-            <li key={index}>
+          {items.map(hit => (
+            <li key={keyOf(hit)}>
               <button type="button" disabled={opening.isBusy} onClick={() => void opening.run(hit)}>
                 <b>{hit.kind === "title" ? <Marked text={hit.name} term={text} /> : hit.name}</b>
                 <small>{kinds[hit.kind]}</small>
