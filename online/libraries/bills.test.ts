@@ -63,6 +63,14 @@ test("a reply for which its author lets a model take a step is written only wher
   expect(await say(id)).toContain("灯亮了。");
 });
 
+test("what a step has cost beside a free reply stands with the step, and with the model that took it", async () => {
+  const before = user.points;
+  expect(await say(await begin("sword-inn"))).toContain("灯亮了。");
+  const own = site.site.ledger.calls.filter(one => one.user_id === user.id);
+  expect(before - user.points).toBeGreaterThan(0);
+  expect(own.map(one => one.points_cost)).toEqual([before - user.points, 0]);
+});
+
 test("points that a running reply needs can't be spent on something else", async () => {
   let finish = () => {};
   site.models.reply(async () => {

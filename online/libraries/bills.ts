@@ -142,8 +142,10 @@ export function settle(site: BillRecords, user: User, { pays, calls, appId }: Bi
   const output_cost = isPaid ? sum(main, "output") : 0;
   const workflow_cost = sum(steps, "input") + sum(steps, "output");
   const total_cost = input_cost + output_cost + workflow_cost;
-  const [last] = calls.slice(-1);
-  if (last) last.call.points_cost = total_cost;
+  // A step may have been taken by another model, and is paid beside a free reply.
+  const [step, reply] = [steps.at(-1), main.at(-1)];
+  if (step) step.call.points_cost = workflow_cost;
+  if (reply) reply.call.points_cost = input_cost + output_cost;
   if (pays === "card" && levelOf(user) < REFRESHES_FREELY) changeProps(site, user, "refresh_card", -1);
   if (pays === "free") countFree(site, user.id, appId);
   bookPoints(site.ledger, user, -total_cost, "chat_cost");
