@@ -181,7 +181,7 @@ function ownConversations(play: Play): { app_id: string; preview_version?: numbe
 
 export async function listConversations(play: Play): Promise<Conversation[]> {
   const wanted = ownConversations(play);
-  const items = await siteApi.list<Conversation>("/apps/conversations", wanted);
+  const items = await askNewest(play, "conversations", () => siteApi.list<Conversation>("/apps/conversations", wanted));
   return items.filter(one => inPreviewScope(play.place, one, wanted.preview_version));
 }
 
@@ -431,7 +431,7 @@ export async function meetOthers(play: Play): Promise<void> {
   void loadPreferences(play);
   const latest = askLatest(play);
   try {
-    const conversations = await askNewest(play, "conversations", () => listConversations(play));
+    const conversations = await listConversations(play);
     if (!holds()) return;
     change(play, { conversations });
   } catch (error) {

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { ReplyMedia } from "../../contract/library";
 import type { SignedIn } from "../../contract/online";
-import type { MessageRow } from "../../contract/play";
+import type { ConversationCode, MessageRow } from "../../contract/play";
 import { type RunningSite, startSite } from "../../online/start";
 import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
@@ -18,7 +18,7 @@ import {
   openConversation,
   placeMedia,
 } from "./conversations";
-import { deleteMessage, editableText, editMessage, saveEdit } from "./play-edits";
+import { deleteMessage, editableText, editMessage, importCode, saveEdit } from "./play-edits";
 import {
   choosePlayModel,
   chosenModel,
@@ -89,6 +89,13 @@ const thinking = (text: string) =>
 
 const turnsIn = (requests: ReturnType<RunningSite["record"]>) =>
   requests.filter(({ path }) => path === "/apps/chat-messages").map(({ body }) => body);
+
+/** Opens a copy of the conversation. */
+async function bringIn(play: Play): Promise<void> {
+  const answer = await siteApi.post<ConversationCode>("/conversations/export", placeOf(play));
+  await importCode(play, answer.code);
+}
+
 /** Some states last only for a moment. */
 const until = (play: Play, holds: (state: PlayState) => boolean) =>
   new Promise<void>(done => {
@@ -644,18 +651,22 @@ test("a correction is saved also when the answer is lost, and another one can fo
   }
 });
 
-test("a conversation that is deleted while the list is on its way is gone from it", async () => {
+test.each([
+  ["comes back", meetOthers],
+  ["brings in another", bringIn],
+])("a conversation that is deleted while the list is on its way to who %s is gone from it", async (_, look) => {
   const play = await visit();
   const { openId } = play.state;
   await beginConversation(play);
+  await say(play, "看海");
   const answer = site.hold("GET /apps/conversations");
   const requests = site.record();
-  const met = meetOthers(play);
+  const looked = look(play);
   await expect.poll(() => requests.some(({ path }) => path === "/apps/conversations")).toBe(true);
   await deleteConversation(play, openId);
   answer();
-  await met;
-  expect(play.state.conversations.map(({ id }) => id)).toEqual([play.state.openId]);
+  await looked;
+  expect(play.state.conversations.map(({ id }) => id)).not.toContain(openId);
 });
 
 test("why a conversation couldn't be deleted is no longer told once it is", async () => {
