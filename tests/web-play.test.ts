@@ -53,7 +53,7 @@ test("what somebody was writing who signs out in another tab waits for them in a
 
 test("a story that couldn't be reached is there with what was being written as soon as the connection is back", async () => {
   const { page, visit } = await web.another(true);
-  await visit("/play/mist-harbor", "reader@example.com");
+  await visit("/play/umbrella-shop", "reader@example.com");
   const words = page.getByPlaceholder("输入消息");
   await words.fill("点灯");
   await page.context().setOffline(true);

@@ -65,8 +65,11 @@ export function beginVisit(play: Play, words = ""): () => void {
 export function beginAnew(play: Play, words: string): Promise<void> {
   // What has been typed in a conversation waits there.
   const draft = play.state.openId ? "" : words;
-  leave(play.line);
-  play.line = openLine(play.place, "", draft);
+  // One that couldn't be opened may be about to find what was left there.
+  if (play.state.openId || !play.line.conversation || play.line.written.isLeft) {
+    leave(play.line);
+    play.line = openLine(play.place, "", draft);
+  }
   play.visit = {};
   change(play, { ...newState, draft });
   return load(play);
@@ -82,7 +85,7 @@ async function load(play: Play): Promise<void> {
   conversations?.catch(() => {});
   const last = place.isPreview ? null : recall(playConversationKey(place));
   const early = last ? { ...askFor(place, last), id: last } : undefined;
-  if (last) play.line = openLine(place, last, play.line.brought);
+  if (last && last !== play.line.conversation) play.line = openLine(place, last, play.line.brought);
   void loadModels(play);
   void loadPreferences(play);
   try {

@@ -106,8 +106,6 @@ export function leave(line: OpenLine): void {
     line.written = { ...line.written, isLeft: true };
     // A page that ends can't wait for the answer to what it has told before, nor for the browser's marks.
     if (line.keeping || line.isAsking) void tell(line, line.written).catch(() => {});
-    // What others have left is for whoever opens it next.
-    line.isAsking = false;
     void keep(line);
   }
   letGo(line);
