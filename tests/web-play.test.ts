@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { MessagesAnswer } from "../contract/play";
-import { newWorld } from "../online/worlds/worlds";
+import { findWorld, newWorld } from "../online/worlds/worlds";
 import { sound } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
 import { newProfile, removeProfile, say } from "./harness";
@@ -65,6 +65,16 @@ test("a story that couldn't be reached is there with what was being written as s
   await page.context().setOffline(false);
   await expect.poll(() => words.inputValue()).toBe("点灯!");
   await page.context().close();
+});
+
+test("a world that its author renames has its new name above the story once the reader is back", async () => {
+  const { page, site, visit } = web;
+  await visit("/play/misprints", "reader@example.com");
+  await page.getByRole("heading", { level: 2 }).first().waitFor();
+  const world = findWorld(site.site, "misprints");
+  site.site.worlds.set(world.id, { ...world, book: { ...world.book, title: "勘误表" } });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await page.getByRole("heading", { name: "勘误表" }).first().waitFor();
 });
 
 test("what somebody was writing stands there again at once when their browser was killed", async () => {

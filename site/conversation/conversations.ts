@@ -432,6 +432,8 @@ export async function meetOthers(play: Play): Promise<void> {
   const holds = sameView(play);
   void loadModels(play);
   void loadPreferences(play);
+  // What a draft is called comes with its version.
+  if (!play.place.isPreview) void refreshWorld(play);
   const latest = askLatest(play);
   try {
     const conversations = await listConversations(play);
