@@ -369,7 +369,8 @@ async function meetReturned(play: Play): Promise<void> {
   if (sent.length === 0) return;
   const holds = sameView(play);
   for (const { request } of sent) await whileRunning(request, holds);
-  if (holds()) await meetOthers(play);
+  // Also under a correction, or their words would stand there as if nobody had answered them.
+  if (holds()) await lookAnew(play, holds);
 }
 
 const READ_FIRST = 6;
@@ -425,6 +426,10 @@ export async function reloadMessages(play: Play, holds = sameView(play)): Promis
   }
   return answer.items;
 }
+
+/** An action whose reply is being written isn't stored yet, and would go from the page. */
+export const lookAnew = (play: Play, holds: () => boolean) =>
+  reloadMessages(play, () => holds() && !play.task).catch(() => {}); // what was done stays so
 
 /** Brings the page up to date in place. Whoever sends or corrects something here isn't disturbed; the end of that looks. */
 export async function meetOthers(play: Play): Promise<void> {

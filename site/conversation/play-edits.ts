@@ -11,7 +11,7 @@ import { copyComing, succeeds } from "../controls/copy";
 import { change } from "../controls/store";
 import { keepMark } from "../requests/lasting-marks";
 import { describeRequestError, siteApi } from "../requests/site-api";
-import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
+import { listConversations, lookAnew, meetOthers, openConversation } from "./conversations";
 import { readOn } from "./draft-box";
 import { valuesIn } from "./intro-form";
 import { newEditKey, type PlayPlace, placeFields } from "./play-place";
@@ -86,10 +86,6 @@ export async function saveEdit(play: Play): Promise<void> {
     if (play.state.editing?.id === id) goOnEditing(play, play.state.editing);
   }
 }
-
-/** An action whose reply is being written isn't stored yet, and would go from the page. */
-const lookAnew = (play: Play, holds: () => boolean) =>
-  reloadMessages(play, () => holds() && !play.task).catch(() => {}); // what was done stays so
 
 /** Before a reply goes for a new one: no model writes the same words again. */
 export const askToReplace = (answer: string): Promise<boolean> =>

@@ -389,14 +389,15 @@ test("another conversation knows nothing of the reply that was being written", a
 
 test("what was sent and what was typed since both wait for whoever went away, until the turn is stored", async () => {
   let finish = () => {};
+  const play = createPlay({ id: "third-summer", isPreview: false });
+  const leave = beginVisit(play);
+  await until(play, ({ opening }) => opening.state === "ready");
+  await say(play, "看海");
   site.models.reply(async () => {
     await new Promise<void>(done => (finish = done));
     return "灯亮了。";
   });
   const requests = site.record();
-  const play = createPlay({ id: "third-summer", isPreview: false });
-  const leave = beginVisit(play);
-  await until(play, ({ opening }) => opening.state === "ready");
   setDraft(play, "点灯");
   void sendTurn(play);
   await vi.waitFor(() => expect(turnsIn(requests)).toHaveLength(1));
@@ -406,6 +407,8 @@ test("what was sent and what was typed since both wait for whoever went away, un
   const back = await visit();
   expect(back.state.draft).toBe("点灯\n下船");
 
+  // Also under a correction that has been begun meanwhile.
+  await editMessage(back, back.state.messages[0] as MessageRow);
   finish();
   await until(back, ({ draft }) => draft === "下船");
   expect(shown(back).slice(-2)).toEqual(["点灯", "灯亮了。"]);
