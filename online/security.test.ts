@@ -120,6 +120,7 @@ test("nobody reaches another's conversations, works, pictures and keys", async (
     [`GET /my/apps/${work.id}`],
     [`PUT /my/apps/${work.id}`, { name: "我的了" }],
     [`DELETE /my/apps/${work.id}`],
+    [`GET /my/apps/${app_id}/stats`],
     [`GET /apps/${work.id}?preview=draft`],
     [`GET /apps/${work.id}`],
     [`DELETE /user/byok?id=${items[0]?.id}`],

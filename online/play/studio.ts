@@ -30,7 +30,11 @@ export const studio: Table<Records> = {
       await pass(call);
       if (draft) withdrawWorld(call.site, draft.book.id);
     },
-    "GET /my/apps/:id/stats": ({ site, user }, { id }) => ({ days: playDays(site, bookOf(site, user, textOf(id))) }),
+    "GET /my/apps/:id/stats": async (call, { id }) => {
+      // It refuses other authors' works.
+      await pass(call);
+      return { days: playDays(call.site, bookOf(call.site, call.user, textOf(id))) };
+    },
     "POST /my/apps/:id/mods": pass,
     "GET /my/apps/:id/world-package": call => pass(call).catch(nameTheSite),
     "POST /my/apps/:id/open-chapters": () => {
