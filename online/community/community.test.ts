@@ -9,6 +9,7 @@ import type {
   RoomMessage,
   SignedIn,
 } from "../../contract/online";
+import type { Conversation } from "../../contract/play";
 import type { UploadAnswer } from "../../contract/studio";
 import { unixNow } from "../../contract/unix-time";
 import { startSite, type Visitor } from "../start";
@@ -83,10 +84,12 @@ test("the youth mode shows what is meant for everybody, and pauses talks at nigh
     site.site.worlds.set(world.id, { ...world, book: { ...world.book, siteConfig: { source_audience: "男性向" } } });
   const found = async () => (await other.get<{ total: number }>("/explore/search")).total;
   const all = await found();
-  await other.post("/apps/conversations", { app_id: "second-best" });
+  const { id } = await other.post<Conversation>("/apps/conversations", { app_id: "second-best" });
   await other.put("/user/profile", { is_minor: true });
   expect(await found()).toBe(all - 1);
   await expect(other.get("/apps/second-best")).rejects.toMatchObject({ code: 404 });
+  // Another tab may still show it.
+  await expect(other.get(`/conversations/messages?conversation_id=${id}`)).rejects.toMatchObject({ code: 404 });
   withdrawWorld(site.site, "second-best");
   await expect(other.get("/apps/second-best")).rejects.toMatchObject({ code: 404 });
   const [room_id] = site.site.rooms.map(one => one.id);

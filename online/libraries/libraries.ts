@@ -20,10 +20,10 @@ import { latestBooks } from "../../story/world-engine";
 import { genres } from "../content/world";
 import { type LedgerRecords, type ModelCall, noteModelCall } from "../readers/ledger";
 import type { User } from "../readers/people";
-import { type Call, existing } from "../requests/call";
+import { type Call, existing, notFound } from "../requests/call";
 import { checkMedia, keepMedia } from "../requests/media";
 import { handIn, type ReviewRecords, revisionOf } from "../worlds/reviews";
-import { findBegun } from "../worlds/worlds";
+import { findBegun, suits } from "../worlds/worlds";
 import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
 import {
   answerOf,
@@ -138,6 +138,8 @@ export function placeOf(site: LibraryRecords, user: User, fields: Fields): Place
   const works = libraryOf(site, user, "works");
   if (fields.preview !== "draft") {
     const bookId = named || saveIn(shelf.db.saves)?.bookId;
+    const world = findBegun(site, bookId ?? "");
+    if (world && !suits(world, user)) throw notFound();
     if (bookId) return { holding: shelf, session: sessionOf(shelf, bookId, false), bookId };
   }
   const draft: Draft = existing(
