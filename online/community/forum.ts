@@ -6,7 +6,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { posts as content, type Section, sections } from "../content/posts";
 import { dayOf, privilegesOf, today } from "../readers/growth";
 import { type NoticeRecords, notify } from "../readers/notices";
-import { nameOf, type PeopleRecords, type User } from "../readers/people";
+import { isKeeper, nameOf, type PeopleRecords, type User } from "../readers/people";
 import { type Call, existing, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
@@ -36,7 +36,7 @@ export const forum: Table<ForumRecords> = {
   users: {
     "POST /forum/posts/:id/delete": ({ site, user }, { id }) => {
       const post = findPost(site, id);
-      if (post.author_id !== user.id && !user.is_admin) throw new ServiceRefusal("只能删除自己的帖子。", 403);
+      if (post.author_id !== user.id && !isKeeper(user)) throw new ServiceRefusal("只能删除自己的帖子。", 403);
       site.posts = site.posts.filter(one => one !== post);
     },
   },

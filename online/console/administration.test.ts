@@ -80,6 +80,7 @@ test("who is banned sends nothing more, keepers included, and nobody bans themse
   Object.assign(user ?? {}, { is_admin: true });
   await expect(other.post("/admin/ban-user", { user_id: "reader", days: 0 })).rejects.toMatchObject({ code: 403 });
   await expect(other.get("/admin/reports")).rejects.toMatchObject({ code: 403 });
+  await expect(other.post("/forum/posts/post-1/delete")).rejects.toMatchObject({ code: 403 });
 });
 
 test("forced words are refused from the next message on", async () => {

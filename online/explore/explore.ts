@@ -7,7 +7,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { genres } from "../content/world";
 import { handOn, type LibraryRecords, libraryOf, studioOf } from "../libraries/libraries";
 import { notify } from "../readers/notices";
-import { findPerson, type User } from "../readers/people";
+import { findPerson, isKeeper, type User } from "../readers/people";
 import { type Call, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords, searchFor } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
@@ -179,7 +179,7 @@ function commentsOn(site: ExploreRecords, appId: string, viewer?: User): WorldCo
       ...(name && (!comment.is_anonymous || isOwn) && { user_name: name }),
       created_at: comment.created_at,
       content: comment.content,
-      can_delete: isOwn || !!viewer?.is_admin,
+      can_delete: isOwn || isKeeper(viewer),
     };
   };
   const all = site.comments.filter(comment => comment.app_id === appId);
@@ -225,6 +225,6 @@ function addComment({ site, user }: UserCall<ExploreRecords>, fields: Fields): v
 
 function deleteComment({ site, user }: UserCall<ExploreRecords>, { id }: Fields): void {
   const comment = site.comments.find(one => one.id === id);
-  if (!comment || (comment.user_id !== user.id && !user.is_admin)) throw notFound();
+  if (!comment || (comment.user_id !== user.id && !isKeeper(user))) throw notFound();
   site.comments = site.comments.filter(one => one !== comment && one.parent_id !== comment.id);
 }

@@ -261,6 +261,9 @@ export const takesLetters = ({ settings, blocked }: User, writer: User): boolean
 /** A ban ends by itself. */
 export const isBanned = ({ ban }: User): boolean => !!ban && (ban.until === undefined || ban.until > Date.now() / 1000);
 
+/** Whoever is banned has no say in what others have entrusted to the site either. */
+export const isKeeper = (user?: User): boolean => !!user?.is_admin && !isBanned(user);
+
 export function ban(by: User, user: User, days: BanDays): void {
   if (user === by) throw new ServiceRefusal("不能选择自己。", 400);
   user.ban = days === 0 ? {} : { until: unixNow() + days * 86_400 };

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { WorkContent } from "../../contract/works";
-import type { PeopleRecords, User } from "../readers/people";
+import { isKeeper, type PeopleRecords, type User } from "../readers/people";
 import { published, type StoredWork, type WorkMedia, type WorkRecords } from "./work-records";
 
 type Records = WorkRecords & PeopleRecords;
@@ -58,7 +58,7 @@ export function findPrivateFile(site: Records, path: string, token: string | nul
   const user = pass && pass.until > Date.now() / 1000 ? site.people.users.get(pass.userId) : undefined;
   const isPublic = () =>
     published(site).some(one => file.owners.has(one.owner_id) && mediaIn(one.cover, one.content).has(path));
-  return (user && (user.is_admin || file.owners.has(user.id))) || isPublic() ? file.lies : undefined;
+  return (user && (isKeeper(user) || file.owners.has(user.id))) || isPublic() ? file.lies : undefined;
 }
 
 function mediaIn(
