@@ -67,6 +67,11 @@ test("a conversation shows the opening that it began with, and a gap where it sp
   expect(configView(book, save).opening_statement).toBe("……，风暴来了。");
   save.identityFields = [{ id: "f", label: "姓名", value: "林舟" }];
   expect(configView(book, save).opening_statement).toBe("林舟，风暴来了。");
+  // The studio's statement tells the book's own opening, and not the one that was drawn.
+  book.siteConfig = { opening_statement: "雾起了。" };
+  expect(configView(book, save).opening_statement).toBe("雾起了。");
+  const drawn = smallSave([{ text: "灯亮了。", nodeId: "lamp" }], { book });
+  expect(configView(book, drawn).opening_statement).toBe("灯亮了。");
 });
 
 const png = "data:image/png;base64,AAAA";

@@ -74,7 +74,10 @@ export function configView(book: Book, save?: Save): PlayConfig {
 
 /** How the story begins. A save can have begun with another opening than its book does. */
 function openingStatement(book: Book, save?: Save): string {
-  const text = siteConfig(book)?.opening_statement || save?.turns[0]?.text || openingOf(book)?.text;
+  const opening = openingOf(book);
+  const begun = save?.turns[0];
+  const isOther = begun && begun.nodeId !== opening?.id;
+  const text = (!isOther && siteConfig(book)?.opening_statement) || begun?.text || opening?.text;
   return readableOpening(text || book.summary || book.title, book, save?.identityFields);
 }
 
