@@ -16,7 +16,7 @@ import {
 } from "../contract/play";
 import type { Writes } from "../kit/page-context";
 import { withoutEmphasis } from "../kit/reply-text";
-import { peopleOf } from "../story/people";
+import { peopleAsTold } from "../story/people";
 import { jsonIn, startOf, withoutElements } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
 import { tellingOf } from "../story/world-scene";
@@ -153,7 +153,7 @@ const instruction =
 
 async function extractPeople({ ctx, found, scene, signal }: ReplyRequest): Promise<{ characters: ScenePerson[] }> {
   // A scene may call its people "he" and "she", and their looks stand where their author has described them.
-  const known = peopleOf(found.save).map(one => pick(one, ["name", "aliases", "identity", "description"]));
+  const known = peopleAsTold(found.save).map(one => pick(one, ["name", "aliases", "identity", "description"]));
   const answer = await ctx.api.chat({
     purpose: "worlds",
     maxTokens: 1000 + ROOM_FOR_THOUGHTS,

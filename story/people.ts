@@ -60,6 +60,17 @@ export function playerOf(save: Save): string {
 /** Puts what the player said of themselves into an author's texts. */
 export const identityFiller = (save: Save): ReturnType<typeof templateFiller> => templateFiller(identityInputs(save));
 
+/** Everybody whom a save knows, as their author describes them to this player. */
+export function peopleAsTold(save: Save): Character[] {
+  const fill = identityFiller(save);
+  return peopleOf(save).map(person => {
+    const told = { ...person };
+    for (const name of ["identity", "description", "shared", "hidden"] as const)
+      if (told[name]) told[name] = fill(told[name]);
+    return told;
+  });
+}
+
 /** What the reader calls a contact. */
 export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
   nickname || character.name;

@@ -2,7 +2,7 @@ import { type Chat, instructed, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../contract/play";
-import { fullName, narrativeId, otherNames, peopleOf, playerNameIn } from "./people";
+import { fullName, narrativeId, otherNames, peopleAsTold, peopleOf, playerNameIn } from "./people";
 import { jsonIn, startOf } from "./plain-text";
 import { MEETING, type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
@@ -19,7 +19,7 @@ export interface Meeting {
 /** The characters whom the player has met, in the order of their first meetings. */
 export function directMeetings(save: Save): Meeting[] {
   const cast = castOf(save);
-  const characters = peopleOf(save);
+  const characters = peopleAsTold(save);
   const byId = new Map(characters.map(character => [character.id, character]));
   const byName = new Map<string, Character[]>();
   for (const character of characters) {

@@ -312,6 +312,16 @@ test("the author's memory of a meeting belongs to the author's scene, and to no 
   expect(memoriesAfter(save => (authored(save).replicaEditedAnswer = true))).toEqual([false]);
 });
 
+test("whoever is taken along is who they were to this player", () => {
+  const save = start();
+  save.identity = "林舟";
+  Object.assign(save.book.characters[0] ?? {}, { identity: "{{identity}}的姐姐", shared: "她教{{identity}}点灯。" });
+  play(save, "登船");
+  const [role] = bondMessages(invite([], save, "cheng"), "在吗？");
+  expect(role?.content).toContain("人物资料：林舟的姐姐");
+  expect(role?.content).toContain("她教林舟点灯。");
+});
+
 test("a save has one bond with a character, and more only when invited independently later", () => {
   const save = start();
   const bonds: Bond[] = [];
