@@ -115,18 +115,19 @@ test("a branching story is written from the starter, tried, undone and published
   await field("写作要求").fill("换个字。");
   await press("生成建议");
   await page.getByText("草稿尚未变更。").waitFor();
+  await field("正文").press("Control+Home");
+  await page.keyboard.press("Shift+ArrowRight");
   // The next candidate leaves alone what is being written in this one.
   let answer = (_text: string) => {};
   service.reply(() => new Promise(done => (answer = done)));
   await press("生成建议");
   await field("建议正文（可编辑）").pressSequentially("响");
   await expect.poll(() => service.requests.at(-1)?.body.messages).toHaveLength(4);
+  expect(JSON.stringify(service.requests.at(-1)?.body)).toContain("目标原文：雾\\n");
   answer("汽笛");
   await page.getByRole("option", { name: "候选 2" }).waitFor({ state: "attached" });
   await page.keyboard.type("了");
   expect(await field("建议正文（可编辑）").inputValue()).toBe("雾号响了");
-  await field("正文").press("Control+Home");
-  await page.keyboard.press("Shift+ArrowRight");
   await press("替换选中原文");
   await expect.poll(() => field("正文").inputValue()).toBe("雾号响了号");
   await field("正文").press("Control+z");

@@ -21,6 +21,16 @@ export interface HelpTarget {
   write(text: string): void;
 }
 
+/** What a model is to write about. */
+interface Passage {
+  /** The whole text in which it stands, from `start` to `end`. */
+  text: string;
+  start: number;
+  end: number;
+  quoted: string;
+  around: string;
+}
+
 interface HelpOptions {
   target: HelpTarget;
   /** Names the target among all drafts. */
@@ -54,11 +64,7 @@ export async function aiHelp(
   { target, about, kind = "开场候选", scope }: HelpOptions,
 ): Promise<void> {
   await closeHelp();
-  const start = target.read() ?? "";
-  // Without a selection the whole text is meant.
-  const slice = target.selected() ?? { start: 0, end: start.length };
-  const quoted = start.slice(slice.start, slice.end);
-  const around = endOf(start.slice(0, slice.start), AROUND) + quoted + startOf(start.slice(slice.end), AROUND);
+  let passage = passageIn(target);
   const box = element<HTMLDialogElement>(html`
     <dialog class="l-dialog la-floating" aria-label="辅助写作">
       <header><h2>辅助写作</h2><button type="button" class="l-close" data-close aria-label="关闭">${icon("x", 18)}</button></header>
@@ -71,7 +77,7 @@ export async function aiHelp(
         <p class="l-muted" role="status"></p>
         <div class="la-form" data-answer hidden>
           <label class="ui-field"><span>比较候选</span><select name="candidate"></select></label>
-          <details class="la-fold"><summary>对照原稿</summary><blockquote class="wr-prose" translate="no">${quoted}</blockquote><p data-now translate="no"></p></details>
+          <details class="la-fold"><summary>对照原稿</summary><blockquote class="wr-prose" translate="no">${passage.quoted}</blockquote><p data-now translate="no"></p></details>
           <label class="ui-field"><span>建议正文（可编辑）</span><textarea class="st-sheet book" name="text" style="--rows:5" translate="no"></textarea></label>
           <div class="ui-actions">
             <button type="button" class="wr-btn" data-append>${kind === "开场候选" ? "追加到节点正文" : "追加到当前条目"}</button>
@@ -96,6 +102,10 @@ export async function aiHelp(
       return;
     }
     say("正在生成建议…");
+    // Its author may have gone on writing beside the help, or mean another passage now.
+    passage = passageIn(target, passage);
+    const { text: start, quoted, around } = passage;
+    find("blockquote").textContent = quoted;
     try {
       const about = [
         `作品：《${book.title}》`,
@@ -166,7 +176,7 @@ export async function aiHelp(
   on("[data-append]", () => take((current, words) => (current ? `${current}\n\n${words}` : words)));
   on("[data-replace]", () =>
     take((current, words) => {
-      const meant = target.selected() ?? (current === start ? slice : undefined);
+      const meant = target.selected() ?? (current === passage.text ? passage : undefined);
       if (meant) return current.slice(0, meant.start) + words + current.slice(meant.end);
       say("原稿已有改动。可对照后追加建议，或重新选取当前原文。");
       now.textContent = `当前手稿：${current}`;
@@ -198,6 +208,16 @@ export async function aiHelp(
   keepEntries(ctx, box, about);
   if (text.value) addCandidate(text.value);
   else answer.hidden = true;
+}
+
+/** What is selected in a text, or still was when it was last looked at. Without a selection the whole text is meant. */
+function passageIn(target: HelpTarget, last?: Passage): Passage {
+  const text = target.read() ?? "";
+  const isSame = text === last?.text;
+  const { start, end } = target.selected() ?? (isSame ? last : { start: 0, end: text.length });
+  const quoted = text.slice(start, end);
+  const around = endOf(text.slice(0, start), AROUND) + quoted + startOf(text.slice(end), AROUND);
+  return { text, start, end, quoted, around };
 }
 
 const SYSTEM = "你是互动小说作者的中文写作助手。根据给定场景与作者要求提出可直接采用的正文，保留角色和剧情事实。";
