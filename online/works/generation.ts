@@ -181,6 +181,7 @@ export function startJob(site: Records, user: User, quoteId: string): Generation
   if (quote.job_id) return viewOf(findJob(site, user, quote.job_id));
   if (quote.until < Date.now() / 1000) throw new ServiceRefusal("这份报价已过期，请重新获取。", 409);
   const { work_id, version, action, index, prompt, model } = quote.order;
+  refuseOldVersion(findWork(site, user, work_id), version);
   // Another one would write in its place, at its price.
   findWriter(site, model.model);
   refuseForcedWords(site, user, prompt);

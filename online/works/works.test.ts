@@ -276,6 +276,15 @@ test("no other model writes at the price of one that was turned off", async () =
   expect(await points()).toBe(before);
 });
 
+test("nobody pays for what a model would write from an older state of the work", async () => {
+  const before = await points();
+  const work = await begin();
+  const { quote_id } = await order(work, "draft");
+  await save(work, { summary: "渡一次人，收一句实话。" });
+  await expect(author.post("/ip/generation/jobs", { quote_id })).rejects.toMatchObject({ code: 409 });
+  expect(await points()).toBe(before);
+});
+
 test("who gets no result gets the points back", async () => {
   const work = await begin();
   const before = await points();
