@@ -1,7 +1,7 @@
 import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../contract/library";
 import { pictureTypes } from "../../contract/media-path";
 import { calendarDay, latestFirst } from "../../kit/dates";
-import { tick } from "../../kit/form-fields";
+import { type Option, tick } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
 import { html, type Markup, nothing, trusted } from "../../kit/markup";
 import { pictureAddress } from "../../kit/picture-address";
@@ -136,7 +136,7 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
 const LINE = { most: 250 };
 
 function details(book: Book): Markup {
-  const nodes = book.nodes.map((node): [string, Markup] => [node.id, html`${nodeTitle(node)}`]);
+  const nodes = book.nodes.map((node): Option => [node.id, nodeTitle(node), !!node.title]);
   return html`
     ${section("作品资料")}
     <div class="st-field" data-key="cover">
@@ -196,9 +196,9 @@ export function mediaHTML(asset?: Asset): Markup {
 function mediaTab(book: Book): Markup {
   const assets = book.assets ?? [];
   const kinds = { sceneArt: "image/", sceneArtMobile: "image/", motionCover: "video/" };
-  const choices = (kind: string): [string, unknown][] => [
+  const choices = (kind: string): Option[] => [
     ["", "使用默认"],
-    ...assets.filter(({ type }) => type.startsWith(kind)).map(({ id, name }): [string, Markup] => [id, html`${name}`]),
+    ...assets.filter(({ type }) => type.startsWith(kind)).map(({ id, name }): Option => [id, name, true]),
   ];
   return html`
     ${section("素材库", "图片、音频和视频会随世界书一起导出。", filePicker("asset", "＋ 导入素材", media, true))}
@@ -265,9 +265,9 @@ function scene({ draft, nodeId }: DraftEditor): Markup {
 }
 
 function choices(book: Book, node: StoryNode, isAdvanced: boolean): Markup {
-  const targets: [string, unknown][] = [
+  const targets: Option[] = [
     ["", "选择目标"],
-    ...book.nodes.map((one): [string, Markup] => [one.id, html`${nodeTitle(one)}`]),
+    ...book.nodes.map((one): Option => [one.id, nodeTitle(one), !!one.title]),
   ];
   const row = (choice: Choice, index: number) => {
     const path = (field: string) => `choice.${node.id}.${index}.${field}`;
