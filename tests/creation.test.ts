@@ -143,7 +143,9 @@ test("a branching story is written from the starter, tried, undone and published
   await expect.poll(() => helps.allTextContents()).toEqual(["岸上"]);
   await page.keyboard.press("Escape");
 
-  // What is said of a person has passages too.
+  // What is said of a person has passages too, in the language of the work.
+  await tab("基础设置");
+  await field("作品语言").fill("English");
   await tab("角色");
   await field("角色设定").press("Control+Home");
   await page.keyboard.press("Shift+ArrowRight");
@@ -152,6 +154,7 @@ test("a branching story is written from the starter, tried, undone and published
   await field("写作要求").fill("换个字。");
   await press("生成建议");
   await page.getByText("草稿尚未变更。").waitFor();
+  expect(JSON.stringify(service.requests.at(-1)?.body)).toContain("English写作助手");
   await press("替换选中原文");
   await expect.poll(() => field("角色设定").inputValue()).toBe("守岸边保管旧车票。");
 

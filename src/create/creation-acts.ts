@@ -271,7 +271,7 @@ function help(
         changed(draft, { isDrawn: true });
       },
     };
-    return aiHelp(ctx, draft.book, { target, about: `${draft.id} ${id}`, kind, scope: section });
+    return aiHelp(ctx, draft, { target, about: `${draft.id} ${id}`, kind, scope: section });
   });
 }
 

@@ -1,11 +1,12 @@
 import type { ModelMessage } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
-import type { Book } from "../../contract/library";
+import type { Book, Draft } from "../../contract/library";
 import { keepEntries, SENT, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { icon } from "../../kit/icons";
 import { element, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { foreignLanguage } from "../../story/narrator";
 import { endOf, startOf } from "../../story/plain-text";
 
 export type HelpKind = "开场候选" | "人物语气" | "世界设定" | "校对建议";
@@ -60,7 +61,7 @@ export async function closeHelp(): Promise<void> {
  */
 export async function aiHelp(
   ctx: PageContext,
-  book: Book,
+  draft: Pick<Draft, "book">,
   { target, about, kind = "开场候选", scope }: HelpOptions,
 ): Promise<void> {
   await closeHelp();
@@ -102,6 +103,7 @@ export async function aiHelp(
       return;
     }
     say("正在生成建议…");
+    const { book } = draft;
     // Its author may have gone on writing beside the help, or mean another passage now.
     passage = passageIn(target, passage);
     const { text: start, quoted, around } = passage;
@@ -130,7 +132,7 @@ export async function aiHelp(
         purpose: "create",
         signal: abort.signal,
         onCut: by => (cut = cutText(by, "这份建议")),
-        messages: [{ role: "system", content: SYSTEM }, ...talk],
+        messages: [{ role: "system", content: roleFor(book) }, ...talk],
       });
       if (!reply.trim()) throw new Error("模型返回了空内容。");
       addCandidate(reply);
@@ -220,4 +222,5 @@ function passageIn(target: HelpTarget, last?: Passage): Passage {
   return { text, start, end, quoted, around };
 }
 
-const SYSTEM = "你是互动小说作者的中文写作助手。根据给定场景与作者要求提出可直接采用的正文，保留角色和剧情事实。";
+const roleFor = (book: Book): string =>
+  `你是互动小说作者的${foreignLanguage(book) || "中文"}写作助手。根据给定场景与作者要求提出可直接采用的正文，保留角色和剧情事实。`;
