@@ -388,9 +388,7 @@ test("without a connection every dialog of the play page says so", async () => {
   const { page, site, visit } = web;
   site.models.reply("炉子凉了。");
   await visit("/play/cloud-ledger", "reader@example.com");
-  const words = page.getByPlaceholder("输入消息");
-  await words.fill("再看看炉子");
-  await words.press("Enter");
+  await say(page, "再看看炉子");
   // Until the reply is whole there is nothing to do with it.
   await page.locator(".msg.latest", { hasText: "炉子凉了" }).getByRole("button", { name: "图片" }).waitFor();
   const lost = page.getByRole("dialog").getByText("网络连接中断");
