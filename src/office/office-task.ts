@@ -521,22 +521,26 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
     const text = trimmedEntry(form, "text");
     await ctx.writes.turn(writes => {
       const { appointments } = store;
-      const { versions, appointmentRevision } = task;
+      const { versions, appointmentRevision, bots } = task;
       const isNew = text !== "" && text !== versions.at(-1)?.text;
       const correction = isNew && correctionOf(text);
       if (post && entry(form, "scope") === "job") {
-        store.appointments = withRule(appointments ?? [], post, trimmedEntry(form, "rule"));
+        const taught = withRule(appointments, post, trimmedEntry(form, "rule"));
+        store.appointments = appointments?.map(one => (one === post ? taught : one));
         // The task goes on working by a post that it has changed itself.
-        if (task.appointmentRevision === post.revision) task.appointmentRevision = post.revision + 1;
+        if (appointmentRevision === post.revision) {
+          task.appointmentRevision = taught.revision;
+          task.bots = bots.map(bot => ({ ...bot, memory: taught.preference }));
+        }
       }
       // A run may add its own at any moment.
       if (correction) versions.push(correction);
       const undo = () => {
         task.versions = versions.filter(one => one !== correction);
-        task.appointmentRevision = appointmentRevision;
+        Object.assign(task, { appointmentRevision, bots });
         store.appointments = appointments;
       };
-      return writes.saveOrUndo(undo, [task, "versions", "appointmentRevision"], [store, "appointments"]);
+      return writes.saveOrUndo(undo, [task, "versions", "appointmentRevision", "bots"], [store, "appointments"]);
     });
     render();
   });
@@ -544,13 +548,13 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
   keepEntries(ctx, box, version.id);
 }
 
-/** The posts with one more standing rule in one of them. */
-function withRule(posts: OfficePost[], post: OfficePost, rule: string): OfficePost[] {
+/** A post with one more standing rule. */
+function withRule(posts: OfficePost[] = [], post: OfficePost, rule: string): OfficePost {
   if (!posts.includes(post)) throw new Error("岗位已变更，请重新打开。");
   if (!rule) throw new Error("请填写要记住的工作规范。");
   const preference = post.preference ? `${post.preference}\n${rule}` : rule;
   if (preference.length > 3000) throw new Error("岗位规范已满，请先到岗位设置整理。");
-  return posts.map(one => (one === post ? { ...post, preference, revision: post.revision + 1 } : one));
+  return { ...post, preference, revision: post.revision + 1 };
 }
 
 function compareVersions({ popup }: OfficePage, { versions }: OfficeTask): void {

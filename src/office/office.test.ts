@@ -395,6 +395,7 @@ test("a task goes on by the post that it has taught", async () => {
   await submit();
   expect(store.appointments).toMatchObject([{ preference: "先列风险", revision: 5 }]);
   expect(isPostSound(ctx.db, store, one)).toBe(true);
+  expect(one.bots).toMatchObject([{ memory: "先列风险" }]);
 });
 
 test("a draft that comes while a corrected one waits to be saved stays", async () => {
