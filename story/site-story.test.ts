@@ -350,6 +350,11 @@ describe("a continuation", () => {
     const { calls, chat } = modelOf(new Error("忙"), "天亮了。");
     expect(await generateSiteStory(save, "等", {}, { chat })).toBe("天亮了。");
     expect(contents(calls[0])?.[1]).toBe("开场");
+    // Nobody is asked about an opening that was deleted, and answers that there is none.
+    const silent = siteSave({ ai_summary_enabled: 1, memory_limit: 1 }, ["", { action: "走", text: "海边" }]);
+    const model = modelOf("天亮了。");
+    await generateSiteStory(silent, "等", {}, model);
+    expect(model.calls).toHaveLength(1);
 
     const stop = new AbortController();
     const stopped = generateSiteStory(

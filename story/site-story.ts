@@ -104,7 +104,7 @@ export async function generateSiteStory(
     inAnyRoom(room => narratorMessages(config, save, query, preferences, { random: () => chance, room, ...options }));
   const workflow = await runWorkflow(config, rawAction, ask, name => connectionNamed(request, name), tell);
   const earlier = save.turns.slice(0, -recentTurns(config, save, preferences).length);
-  const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : {};
+  const summary = config.ai_summary_enabled ? await summarise(earlier, ask, signal) : {};
   const params = siteParams(config, preferences);
   const { directive, onLore, onChunk, onCut } = request;
   const story = tell({ ...workflow, ...summary, directive, onLore });
@@ -178,6 +178,8 @@ async function summarise(
   signal: AbortSignal | undefined,
 ): Promise<Pick<TellingOptions, "summary" | "summedFrom">> {
   const record = turns.slice(-MOST_SUMMED.turns).map(recordOf).join("\n");
+  // Whoever is asked about nothing answers something all the same, and the story would go on from that.
+  if (!record.trim()) return {};
   let read = "";
   const tell = (room: number): ModelMessage[] => {
     // The summary will be of what was told last.
