@@ -466,6 +466,10 @@ inEachHome({ books, saves }, home => {
     // A moment later the page knows that no model wrote this.
     await page.reload();
     await page.locator(".msg li", { hasText: "不许说话" }).click();
+    await page.locator(".msg.latest").getByRole("button", { name: "复制" }).click();
+    await page.focus("#l-draft");
+    await page.keyboard.press("Control+V");
+    expect(await page.inputValue("#l-draft")).toMatch(/1\. 不许回头\s+2\. 不许说话\s+3\. 敲门/);
     await say(page, "3");
     await says("门开了。");
     expect(await actions()).toEqual(["1", "敲门"]);

@@ -202,8 +202,17 @@ export function shownText(id: string): string {
   const bubble = document.querySelector<HTMLElement>(`[data-session-message="${CSS.escape(id)}"] .bubble`);
   const note = bubble?.querySelector<HTMLElement>(".l-edited");
   if (note) note.hidden = true;
+  // The page draws the numbers of a list, and no text holds them.
+  const numbers = Array.from(bubble?.querySelectorAll<HTMLOListElement>("ol") ?? [], list =>
+    Array.from(list.children, (line, at) => {
+      const number = new Text(`${list.start + at}. `);
+      (line.querySelector("p") ?? line).prepend(number);
+      return number;
+    }),
+  ).flat();
   // biome-ignore lint/performance/useDomNodeTextContent: paragraphs and table cells stay apart
   const text = bubble?.innerText ?? "";
+  for (const number of numbers) number.remove();
   if (note) note.hidden = false;
   return text.trim();
 }
