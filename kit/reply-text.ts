@@ -1,5 +1,6 @@
 import { beforeFaceMark, behindFaceMark } from "../contract/face-signs";
 import { isLanguageName } from "../contract/language-name";
+import { withoutStates } from "../story/plain-text";
 import { fill, html, type Markup, trusted } from "./markup";
 import { hasRunawayTags } from "./runaway-tags";
 import { messageWidget, type WidgetSource } from "./site-widget";
@@ -16,18 +17,9 @@ export interface FormattedReply {
 /** Takes the author's state lines out of a reply. What stands in code blocks stays there. */
 export function takeStates(text: string): { text: string; states: string[] } {
   const states: string[] = [];
-  const keep = (state: string) => {
-    if (state.trim()) states.push(state.trim());
-    return "";
-  };
+  const keep = (state: string) => void states.push(state);
   const stretches = cutAtCode(text).map(stretch =>
-    typeof stretch !== "string"
-      ? stretch.source
-      : stretch
-          .replace(/【(状态栏?)】([^【]*)【\/\1】/g, (_block, _mark, state: string) => keep(state))
-          .replace(/^[ \t]*【状态栏?】([^【\n]*)$/gm, (line, state: string) =>
-            /[|｜：:]/.test(state) ? keep(state) : line,
-          ),
+    typeof stretch === "string" ? withoutStates(stretch, keep) : stretch.source,
   );
   return { text: stretches.join(""), states };
 }

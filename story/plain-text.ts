@@ -38,6 +38,17 @@ export function withoutTags(text: string, longest: number): string {
   return kept + text.slice(from);
 }
 
+/** A reply without the bars in which an author has its figures shown. `keep` gets what each of them says. */
+export function withoutStates(text: string, keep: (state: string) => void = () => {}): string {
+  const take = (state: string) => {
+    if (state.trim()) keep(state.trim());
+    return "";
+  };
+  return text
+    .replace(/【(状态栏?)】([^【]*)【\/\1】/g, (_block, _mark, state: string) => take(state))
+    .replace(/^[ \t]*【状态栏?】([^【\n]*)$/gm, (line, state: string) => (/[|｜：:]/.test(state) ? take(state) : line));
+}
+
 /** A model's answer without the reasoning that some services send along with it. */
 export function withoutThinking(answer: string): string {
   // Where the service itself has begun the thoughts, only their end arrives.

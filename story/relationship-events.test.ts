@@ -51,7 +51,8 @@ for (const [text, events] of cases) test(text.slice(0, 40), () => expect(links(t
 
 test("a scene ends with what has come to pass, also where that begins with a time", () => {
   for (const last of ["23:47，有人敲门。", "3.5公里外，灯亮了。", "1987：她走了。"])
-    expect(eventsIn(`雾散了。\n${last}\n1. 开门\n（2）装睡`)).toBe(`雾散了。\n${last}`);
+    for (const figures of ["", "\n【状态栏】生命：9｜金币：3【/状态栏】", "\n【状态】生命：9"])
+      expect(eventsIn(`雾散了。\n${last}\n1. 开门\n（2）装睡${figures}`)).toBe(`雾散了。\n${last}`);
 });
 
 test("evidence is the sentence, or the clause of a long one", () => {

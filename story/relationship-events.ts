@@ -1,6 +1,6 @@
 import type { RelationshipEvent } from "../contract/library";
 import { nameIn } from "./person-names";
-import { startOf, withoutElements, withoutTags } from "./plain-text";
+import { startOf, withoutElements, withoutStates, withoutTags } from "./plain-text";
 import { findStoryTime, storyTime } from "./story-time";
 
 export interface Persons {
@@ -59,9 +59,9 @@ export function relationshipText(raw: string | undefined): string {
 /** Scenes also end with "23:47，有人敲门。" */
 const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d{1,2}|[A-F])[.、．:：)）](?!\d))/;
 
-/** The same without what the player was offered at its end: only what has come to pass. */
-export function eventsIn(raw: string | undefined): string {
-  const lines = relationshipText(raw).split("\n");
+/** The same without what the player was offered at its end, and without its figures: only what has come to pass. */
+export function eventsIn(raw = ""): string {
+  const lines = relationshipText(withoutStates(raw)).split("\n");
   return lines.slice(0, lines.findLastIndex(line => !OFFER.test(line)) + 1).join("\n");
 }
 

@@ -5,6 +5,7 @@ import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
 import { peopleIn, personOfCard, playerOf } from "./people";
 import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
+import { eventsIn } from "./relationship-events";
 import { relationshipPrompt } from "./replica-relationships";
 import { whatMatters } from "./what-matters";
 
@@ -113,7 +114,7 @@ export async function improveMemory(
   const before = save.turns[save.turns.findIndex(({ id }) => id === turn.id) - 1];
   const exchange = [
     `玩家是${playerOf(save)}。`,
-    before && `（此前：…${endOf(excerptOf(before.text, 16_000), 300)}）`,
+    before && `（此前：…${endOf(eventsIn(before.text), 300)}）`,
     `玩家：${excerptOf(turn.action, 2000)}`,
     `${personOfCard(save.book)?.name ?? "作品"}：${excerptOf(turn.text, 3000)}`,
   ]
