@@ -135,15 +135,19 @@ inEachHome({ books: [book] }, home => {
     await page.frameLocator("[title=AI\\ 表单预览]").getByLabel("姓名").click();
     await page.keyboard.press("Escape");
     // Whoever writes the next wish stays there, though the next form wants the focus.
-    const greedy = "<input id=own><script>own.onfocus = () => own.dataset.had = 1; own.focus()</script>";
+    const greedy = "<input id=own><script>own.focus(); setTimeout(() => own.dataset.had = 1, 50)</script>";
     const wish = page.getByRole("textbox", { name: "消息", exact: true });
     home.models.reply(async () => {
       await wish.fill("再");
       return JSON.stringify({ reply: "改好了。", update: { form_html: greedy } });
     });
-    await wish.fill("问来历");
-    await page.keyboard.press("Enter");
-    await page.frameLocator("[title=AI\\ 修改预览] >> nth=1").locator("#own[data-had]").waitFor();
+    for (const place of [1, 2, 3, 4]) {
+      await wish.fill("问来历");
+      await page.keyboard.press("Enter");
+      await page.frameLocator(`[title=AI\\ 修改预览] >> nth=${place}`).locator("#own[data-had]").waitFor();
+    }
+    // None is stopped for what the others do.
+    expect(await page.getByText("反复抢占键盘").count()).toBe(0);
     await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("消息");
     await button("✅ 应用这份代码").first().click();
     await page.keyboard.press("Escape");

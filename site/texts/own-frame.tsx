@@ -92,14 +92,18 @@ function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () =>
     };
     document.addEventListener("focusin", note, options);
     const look = ({ target }: Event) => {
-      // The window keeps the focus, but a frame has it.
-      if (target !== window || !frame.current || !document.hasFocus()) return;
-      const isInReach = frame.current.matches(":hover") || matchMedia("(any-pointer: coarse)").matches;
+      if (target !== window || !document.hasFocus()) return;
+      const since = performance.now() - touched;
+      // The window keeps the focus, but a frame has it. Which one, isn't told yet.
+      setTimeout(() => document.activeElement === frame.current && judge(since));
+    };
+    const judge = (since: number) => {
+      const isInReach = frame.current?.matches(":hover") || matchMedia("(any-pointer: coarse)").matches;
       const thiefMs = hasBegun && !isInReach ? SLOWEST_THIEF_MS : QUICKEST_HAND_MS;
       hasBegun = true;
-      if (!frame.current.closest("[inert]") && performance.now() - touched > thiefMs) return;
+      if (!frame.current?.closest("[inert]") && since > thiefMs) return;
       if (++thefts > MOST_THEFTS) stop();
-      else setTimeout(giveBack);
+      else giveBack();
     };
     const giveBack = () => {
       window.focus();
