@@ -107,6 +107,12 @@ export const withoutFence = (answer: string): string =>
     .replace(/^```\s*(?:json)?\s*/i, "")
     .replace(/\s*```$/, "");
 
+/** Whether a text holds a passage. Copied from a page, paragraphs have other breaks between them, and no indents. */
+export const holdsPassage = (text: string, passage: string): boolean =>
+  withoutBlanks(text).includes(withoutBlanks(passage));
+
+const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
+
 /** A name under which every system keeps a file. */
 export const fileName = (name: string): string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what a name must not hold

@@ -1,6 +1,6 @@
 import type { Bond, BondMemory, BondMessage, Library } from "../../contract/library";
 import { isMereAnswer } from "../../story/bond-memory";
-import { withoutMiddle } from "../../story/plain-text";
+import { holdsPassage, withoutMiddle } from "../../story/plain-text";
 import { stamp, uid } from "../../story/world-engine";
 
 /** What the user and somebody share. Each function gives the members of the bond that change. */
@@ -75,7 +75,7 @@ export function keepMessage(bond: Bond, message: BondMessage, text: string): Cha
 
 export function keepTrait(bond: Bond, quote: string, trait: string): Change {
   const { excerpt = "", turnId } = bond.origin;
-  if (!quote || !trait || !excerpt.includes(quote)) throw new Error("请引用上方原文，并填写你观察到的特点。");
+  if (!quote || !trait || !holdsPassage(excerpt, quote)) throw new Error("请引用上方原文，并填写你观察到的特点。");
   return addMemory(bond, { text: trait, source: "人物线索 · 玩家确认", turnId, excerpt: quote });
 }
 

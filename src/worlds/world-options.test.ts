@@ -33,13 +33,14 @@ test("panels show what the current turn knows", () => {
 
 const quotes: [name: string, quote: string, failure: string][] = [
   ["阿满", "阿满推开门", ""],
+  ["阿满", "阿满推开门。\n\n林苇在窗边", ""],
   ["阿满", "推开门", "出场片段须"],
   ["阿满", "阿满走了", "出场片段须"],
   ["  ", "阿满推开门", "出场片段须"],
   ["林苇", "林苇在窗边", "作者已经为这名角色指定"],
 ];
 test.each(quotes)("%s, by the words “%s”", (name, quote, failure) => {
-  const save = smallSave(["阿满推开门。林苇在窗边。"]);
+  const save = smallSave(["阿满推开门。\n　　林苇在窗边。"]);
   const register = () => registerPerson(save, "turn-0", name, quote, "掌灯人");
   if (failure) {
     expect(register).toThrow(failure);

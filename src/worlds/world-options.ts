@@ -11,7 +11,7 @@ import { worldStyle } from "../../kit/world-atmosphere";
 import { bookArt, button, dialog, field } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { findPerson, narrativeId } from "../../story/people";
-import { startOf } from "../../story/plain-text";
+import { holdsPassage, startOf } from "../../story/plain-text";
 import { siteConfig } from "../../story/site-story";
 import { openingOf, permits, startSave } from "../../story/world-engine";
 import { fillIdentity, identityInput } from "./identity-form";
@@ -328,7 +328,7 @@ export function registerPerson(
 ): Character {
   const [person, passage] = [name.trim(), quote.trim()];
   const turn = save.turns.find(({ id }) => id === turnId);
-  if (!person || !passage || !turn?.text.includes(passage) || !passage.includes(person))
+  if (!person || !passage || !turn || !holdsPassage(turn.text, passage) || !passage.includes(person))
     throw new Error("出场片段须逐字引用本回合正文，并包含角色称呼");
   const known = findPerson(save, person);
   if (known && save.book.characters.includes(known) && !turn.encounters.includes(known.id))
