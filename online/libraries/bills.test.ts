@@ -3,6 +3,7 @@ import type { SignedIn } from "../../contract/online";
 import type { Conversation } from "../../contract/play";
 import type { User } from "../readers/people";
 import { startSite, type Visitor } from "../start";
+import type { World } from "../worlds/worlds";
 import { countFree, FREE_IN_WORLD, likelyCost } from "./bills";
 
 const site = await startSite();
@@ -61,6 +62,17 @@ test("a reply for which its author lets a model take a step is written only wher
   expect(await say(id)).toContain("积分不足。");
   user.points++;
   expect(await say(id)).toContain("灯亮了。");
+});
+
+test("a conversation costs the steps of its own edition, whatever its author has published since", async () => {
+  const { worlds } = site.site;
+  const world = worlds.get("evening-bell") as World;
+  const id = await begin(world.id);
+  const siteConfig = { source_mode: "advanced", workflow: [{ prompt: "先想一想。" }, { prompt: "再写。" }] };
+  worlds.set(world.id, { ...world, book: { ...world.book, version: 2, siteConfig } });
+  user.points = 0;
+  expect(await say(id)).toContain("灯亮了。");
+  worlds.set(world.id, world);
 });
 
 test("what a step has cost beside a free reply stands with the step, and with the model that took it", async () => {

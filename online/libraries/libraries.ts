@@ -125,6 +125,8 @@ export interface Place {
   session: GuestPage;
   /** The world that is played; empty where there is none. */
   bookId: string;
+  /** The conversation that is meant, which goes on with its own edition of the world. */
+  save?: Save;
 }
 
 /** A request names its world, else its conversation, else a message, whose id begins with its conversation's. */
@@ -137,15 +139,17 @@ export function placeOf(site: LibraryRecords, user: User, fields: Fields): Place
   const shelf = libraryOf(site, user, "shelf");
   const works = libraryOf(site, user, "works");
   if (fields.preview !== "draft") {
-    const bookId = named || saveIn(shelf.db.saves)?.bookId;
+    const save = saveIn(shelf.db.saves);
+    const bookId = named || save?.bookId;
     const world = findBegun(site, bookId ?? "");
     if (world && !suits(world, user)) throw notFound();
-    if (bookId) return { holding: shelf, session: sessionOf(shelf, bookId, false), bookId };
+    if (bookId) return { holding: shelf, session: sessionOf(shelf, bookId, false), bookId, save };
   }
   const draft: Draft = existing(
     named ? replicaDraft(works, named) : works.db.drafts.find(one => saveIn(one.replicaPreviewSaves ?? [])),
   );
-  return { holding: works, session: sessionOf(works, draft.id, true), bookId: draft.id };
+  const save = saveIn(draft.replicaPreviewSaves ?? []);
+  return { holding: works, session: sessionOf(works, draft.id, true), bookId: draft.id, save };
 }
 
 /** Where an author writes. */

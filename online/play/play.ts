@@ -282,8 +282,7 @@ async function reply(call: UserCall<Records>, fields: Fields): Promise<unknown> 
 }
 
 /** What comes of an author's choice stands in the world already. */
-function isAuthored({ holding }: Place, { conversation_id, query, regenerate }: Fields): boolean {
-  const save = holding.db.saves.find(one => one.id === conversation_id);
+function isAuthored({ save }: Place, { query, regenerate }: Fields): boolean {
   try {
     return !regenerate && !!save && !!localAction(save, textOf(query));
   } catch {
@@ -292,10 +291,7 @@ function isAuthored({ holding }: Place, { conversation_id, query, regenerate }: 
   }
 }
 
-function paidSteps({ holding, bookId }: Place): number {
-  const book = holding.db.books.find(one => one.id === bookId);
-  return book ? configView(book).workflow_billing.extra_steps : 0;
-}
+const paidSteps = ({ save }: Place): number => (save ? configView(save.book).workflow_billing.extra_steps : 0);
 
 /** A world counts as played with the first reply of a conversation. */
 function notePlay(site: Records, user: User, { holding, bookId }: Place, messageId: string): void {
