@@ -34,6 +34,8 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   },
   // "好呀~我来了~" strikes nothing out, and "1~3 天" stays a range. That takes two of them.
   del: source => (source.startsWith("~~") ? false : undefined),
+  // No code begins as "(´・ω・`)" and "(*´▽`*)" end.
+  codespan: source => (/^`\*?[)）]/.test(source) ? undefined : false),
   // "\(^o^)/" has two arms. What stands between "\(" and "\)" is a formula.
   escape: source => (/^\\\((?!.{0,99}\\\))/.test(source) ? undefined : false),
   // In "**结论：**低潮" Markdown wants a blank behind the stars.

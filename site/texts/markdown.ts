@@ -16,6 +16,9 @@ export const markdown = new Marked({
   },
   tokenizer: {
     ...markdownRules,
+    // Writers indent paragraphs, and part scenes by a line of strokes right below one. That makes neither code nor headings.
+    code: () => undefined,
+    lheading: () => undefined,
     // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
     tag(source) {
       const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];

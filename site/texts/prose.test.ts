@@ -52,7 +52,12 @@ test("whatever Markdown could mean something by is left to it", () => {
 });
 
 test("faces keep all their signs, and figures multiply", () => {
-  const words = ["哼(*￣▽￣*)", "\\(^o^)/ 好耶 →_→", "（*）必填（*）可选", "共5*3*2枚"];
+  const words = ["哼(*￣▽￣*)", "(´・ω・`) 嗯 (*´▽`*)", "\\(^o^)/ 好耶 →_→", "（*）必填（*）可选", "共5*3*2枚"];
   for (const text of words) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
   expect(markdown.parse("他说：*（低声）走*。")).toBe("<p>他说：<em>（低声）走</em>。</p>\n");
 });
+
+test("an indented paragraph is no code, and one with a line of strokes below it no heading", () =>
+  expect(markdown.parse("    雾。\n---\n\n    灯。\n===")).toBe(
+    "<p>雾。</p>\n<hr>\n<p></p>\n<p>灯。</p>\n<p>===</p>\n",
+  ));
