@@ -1,4 +1,4 @@
-import type { Save } from "../../contract/library";
+import type { Library, Save } from "../../contract/library";
 import type { Novel } from "../../contract/novel";
 import { html, type Markup, nothing, showMatches } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -17,10 +17,8 @@ export interface SavesTab {
 
 /** All saves of all worlds, then the novels made from them. */
 export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {
-  const { novelManuscripts } = ctx.db.settings;
-  const manuscripts: Novel[] = Array.isArray(novelManuscripts) ? novelManuscripts : [];
   if (saves.length === 0)
-    return html`${novels(manuscripts, saves)}${empty(
+    return html`${novels(ctx.db)}${empty(
       "尚未留下存档",
       "从书架选一部作品，进入故事便会自动存档。",
       button("books-tab", "前往书架", "", "primary"),
@@ -43,7 +41,7 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
       archived.length > 0 &&
       html`<details class="wr-archived-saves"><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(saveRow)}</div></details>`
     }
-    ${novels(manuscripts, saves)}`;
+    ${novels(ctx.db)}`;
 }
 
 function saveRow(save: Save): Markup {
@@ -64,7 +62,9 @@ function saveRow(save: Save): Markup {
     </div>`;
 }
 
-function novels(manuscripts: Novel[], saves: Save[]): Markup {
+/** They outlive their saves, also by name. */
+function novels({ settings: { novelManuscripts }, saves }: Library): Markup {
+  const manuscripts: Novel[] = Array.isArray(novelManuscripts) ? novelManuscripts : [];
   if (manuscripts.length === 0) return nothing;
   return html`
     <section>
