@@ -141,10 +141,12 @@ test("a document that arrives after closing is released", async () => {
 
 test("a reset empties the state and starts the widget again", async () => {
   const onState = vi.fn();
-  const { api, ctx, press, box } = await opened({ onState, initialState: { step: "3" } });
+  const { api, ctx, press, box, tell } = await opened({ onState, initialState: { step: "3" } });
+  // So many that the last one would be read later.
+  for (let count = 0; count < 200; count++) tell("state", { state: { step: "4" } });
   press("reset");
   ctx.modal.mock.calls[0]?.[0].onConfirm();
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(2000);
   expect(onState.mock.calls).toEqual([[{}]]);
   expect(api.createWidget).toHaveBeenLastCalledWith(expect.not.stringContaining("step"));
   expect(box.querySelectorAll("iframe")).toHaveLength(1);

@@ -240,6 +240,7 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
       title: "重置这个互动组件的进度？",
       confirmLabel: "重置组件",
       onConfirm() {
+        messages.catchUp();
         state = {};
         setResult("");
         void keep();
