@@ -71,10 +71,11 @@ export function UiWorkbench() {
   /** Only this takes away what hasn't been saved. */
   async function loadAnew(): Promise<void> {
     if (isEdited(state.state) && !(await ask("对外观的修改还没有保存。", "舍弃修改"))) return;
+    const dropped = state.state.edits;
     const newest = await loadUiWorkbench();
     if (stored) show(() => newest);
     else await reload();
-    change(state, { edits: {} });
+    change(state, { edits: remaining(dropped, state.state.edits) });
   }
 
   /** What somebody else has saved since stays, as far as it isn't changed here too. */
