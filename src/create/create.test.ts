@@ -1,10 +1,13 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import type { SiteConfig } from "../../contract/library";
+import type { SiteConfig, Turn } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
+import { createWrites } from "../../library/writes";
 import { smallLibrary } from "../../story/fixtures";
+import { startSave } from "../../story/world-engine";
 import { starterDraft } from "./book-edits";
 import { create } from "./create";
+import { showVersion } from "./publish-draft";
 
 function openDraft(siteConfig: SiteConfig) {
   const draft = starterDraft();
@@ -79,4 +82,15 @@ test("an older work that was pasted to be converted is there again when its form
   pasted.value = '{"description":"雾港"}';
   pasted.closest("dialog")?.close();
   expect(field().value).toBe('{"description":"雾港"}');
+});
+
+test("a playthrough is moved as it is when its author agrees, however long they think", async () => {
+  const { book } = starterDraft();
+  const save = startSave(book, "一", "旅人", "opening");
+  const db = smallLibrary({ books: [book, { ...structuredClone(book), version: "1.0.1" }], saves: [save] });
+  showVersion({ db, writes: createWrites(db, async () => {}), toast() {} } as unknown as PageContext, book);
+  document.querySelector<HTMLElement>("[data-move]")?.click();
+  save.turns.push({ ...(save.turns[0] as Turn), id: "next", text: "船来了。" });
+  document.querySelector<HTMLElement>("dialog [value=move]")?.click();
+  await vi.waitFor(() => expect(db.saves[1]?.turns.at(-1)?.text).toBe("船来了。"));
 });

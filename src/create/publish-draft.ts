@@ -121,10 +121,12 @@ export function showVersion(ctx: PageContext, book: Book): void {
 }
 
 async function offerMove(ctx: PageContext, save: Save, book: Book): Promise<boolean> {
-  const copy = movedSave(save, book);
+  // Nobody is asked about one that can't be moved.
+  movedSave(save, book);
   const note = html`<p>保留原存档及已读正文。副本将从相同节点按新版剧情继续。</p>`;
   if ((await ask("迁移存档副本", note, [cancel, ["move", "创建副本", true]])) !== "move") return false;
-  await ctx.writes.insert(ctx.db.saves, copy);
+  // It may have gone on in another window meanwhile.
+  await ctx.writes.insert(ctx.db.saves, movedSave(save, book));
   ctx.toast("已创建新版存档副本。");
   return true;
 }
