@@ -230,6 +230,14 @@ test("what is written to the site's keepers is never said to have arrived when i
   await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
   expect(await words.inputValue()).toBe("船也没有来。\n码头空着。");
   expect(await page.getByRole("heading", { name: "反馈已收到" }).count()).toBe(0);
+
+  // Whoever looks whether there is an answer doesn't take the old list for the newest.
+  await page.getByRole("button", { name: "我的反馈" }).click();
+  await page.getByText("灯塔的灯不亮。").waitFor();
+  site.order("GET /feedback", { refuse: [503, "现在太忙了。"], times: 1 });
+  await page.getByRole("button", { name: "刷新" }).click();
+  await page.getByRole("alert").waitFor();
+  expect(await page.getByText("灯塔的灯不亮。").count()).toBe(1);
 });
 
 test("a dialog that can't be fetched says so, and leaves the page as it is", async () => {

@@ -7,6 +7,7 @@ import {
   type TicketCategory,
   ticketCategories,
 } from "../../contract/online";
+import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { copy } from "../controls/copy";
 import { PageTurner } from "../controls/page-turner";
@@ -14,7 +15,7 @@ import { Button, Choices, Form, TextButton } from "../controls/pieces";
 import type { SupportTab } from "../controls/support";
 import { Time } from "../controls/time";
 import { useTold } from "../controls/use-action";
-import { useLoaded } from "../controls/use-loaded";
+import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
 import { WordingContext } from "../controls/wording";
 import { useLanguage } from "../languages/use-language";
@@ -315,20 +316,16 @@ function OneTicket({ known, onMemory }: PanelParts & { known: KnownTicket }) {
   );
 }
 
-function Head({
-  title,
-  of: { isLoading, reload },
-}: {
-  title: ReactNode;
-  of: { isLoading: boolean; reload(): unknown };
-}) {
+function Head({ title, of: { value, isLoading, reload, refresh } }: { title: ReactNode; of: Loaded<unknown> }) {
   const { t } = useLanguage();
+  const again = t("ip.action.refresh");
   return (
     <div className="l-support-head">
       <h3>{title}</h3>
-      <TextButton disabled={isLoading} onClick={() => void reload()}>
-        {t("ip.action.refresh")}
-      </TextButton>
+      {/* What has never come says so itself. */}
+      <ActionButton className="text" disabled={isLoading} busy={again} action={value ? refresh : reload}>
+        {again}
+      </ActionButton>
     </div>
   );
 }
