@@ -8,6 +8,13 @@ import { ChatRooms } from "./chat-rooms";
 
 afterEach(() => vi.unstubAllGlobals());
 
+const rooms = (
+  <SessionProvider>
+    <MemoryRouter>
+      <ChatRooms />
+    </MemoryRouter>
+  </SessionProvider>
+);
 const answer = (data: object) => Response.json({ code: 0, data });
 
 test("a room isn't taken for a talk of two before the rooms are there, and tells only what came of the last press", async () => {
@@ -56,12 +63,27 @@ test("friends that can't be read aren't none", async () => {
     return answer({ publics: [], directs: [] });
   });
   const screen = createScreen();
-  await screen.draw(
-    <SessionProvider>
-      <MemoryRouter>
-        <ChatRooms />
-      </MemoryRouter>
-    </SessionProvider>,
-  );
+  await screen.draw(rooms);
   expect(screen.text()).toContain("好友名单暂时打不开。重试");
+});
+
+test("whom somebody finds while another is still being added stays in sight", async () => {
+  const added = later<Response>();
+  vi.stubGlobal("fetch", async (path: string, { method = "GET" }: RequestInit = {}) => {
+    if (path === "/api/auth/me") return answer({ user: { id: "wen", name: "闻舟" } });
+    const name = new URL(path, "http://site").searchParams.get("keywords");
+    if (name) return answer({ items: [{ id: name, name, level: 1 }] });
+    return method === "POST" ? added.promise : answer({ items: [], publics: [], directs: [] });
+  });
+  const screen = createScreen();
+  await screen.draw(rooms);
+  const find = async (name: string) => {
+    await screen.write(name, "[aria-label=搜索用户名添加好友]");
+    await screen.press("搜索");
+  };
+  await find("阿满");
+  await screen.press("＋ 加好友");
+  await find("秦禾");
+  await screen.after(() => added.come(answer({})));
+  expect(document.querySelector(".l-room-found")?.textContent).toContain("秦禾");
 });

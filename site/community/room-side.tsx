@@ -85,7 +85,7 @@ function Friends({ onDirect, told }: Pick<SideParts, "onDirect"> & { told: Told 
     change.run(async () => {
       await siteApi.post("/user/friends", { target_id });
       keywords.clear();
-      setFound(null);
+      setFound(now => (now === found ? null : now));
     });
   async function removeFriend(target_id: string): Promise<void> {
     if (await ask("确定删除该好友？", "删除")) await change.run(() => siteApi.del("/user/friends", { target_id }));
