@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, extname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
 /** The longest file name that all common file systems take. */
@@ -73,6 +73,12 @@ export async function removeRemains(folder: string, isRemains: RegExp): Promise<
 function temporaryBeside(filename: string): string {
   const end = `.${randomUUID()}.tmp`;
   return join(dirname(filename), `.${shorten(basename(filename), MAX_NAME_BYTES - 1 - end.length)}${end}`);
+}
+
+/** What a file is to be called, if need be with fewer signs before its type. */
+export function fittingName(name: string): string {
+  const type = extname(name);
+  return shorten(basename(name, type), MAX_NAME_BYTES - Buffer.byteLength(type)) + type;
 }
 
 function shorten(name: string, bytes: number): string {

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import { selectSave } from "./files";
-import type { Desktop } from "./platform/types";
+import { selectSave, writeWholeFile } from "./files";
+import type { Desktop, FileQuestion } from "./platform/types";
 
 const folder = mkdtempSync(join(tmpdir(), "files-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -15,6 +15,13 @@ const cases: [typed: string, saved: string][] = [
 test.each(cases)("what is saved as %s lies there as %s", async (typed, saved) => {
   const desktop = { askForPath: async () => join(folder, typed) } as Partial<Desktop> as Desktop;
   expect(await selectSave(desktop, "", ["ltbackup"])).toBe(join(folder, saved));
+});
+
+test("a file that is named after something with a long name can be written", async () => {
+  const askForPath = async ({ name = "" }: FileQuestion) => join(folder, name);
+  const path = await selectSave({ askForPath }, `${"雾".repeat(250)}-聊天记录.txt`, ["txt"]);
+  await writeWholeFile(path ?? "", "雾");
+  expect(path).toMatch(/雾\.txt$/);
 });
 
 test("a file whose name was typed without its extension is replaced only once the dialog has asked", async () => {

@@ -3,7 +3,7 @@ import { readFile, stat } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import type { TextFile } from "../contract/bridge";
 import { decodeText } from "../contract/text-encoding";
-import { atomicWrite } from "./atomic-write";
+import { atomicWrite, fittingName } from "./atomic-write";
 import type { Desktop, FileQuestion } from "./platform/types";
 
 const MAX_TEXT_BYTES = 128 * 1024 * 1024;
@@ -45,7 +45,7 @@ export function selectSave(
   wanted: unknown,
   typeName?: string,
 ): Promise<string | null> {
-  const proposal = typeof name === "string" ? basename(name) : "";
+  const proposal = typeof name === "string" ? fittingName(name) : "";
   return askToSave(desktop, { name: proposal || "文件", extensions: filters(wanted), typeName });
 }
 
