@@ -11,7 +11,7 @@ import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./
 import { type OfficeContext, readAgain } from "./office-context";
 import type { OfficePage } from "./office-page";
 import { pluginEnabled, workspaceKey } from "./office-store";
-import { connectionOptions, options, runInDialog, userText } from "./office-view";
+import { options, runInDialog, userText } from "./office-view";
 
 /** Companions who can be asked. */
 const present = (bonds: Bond[]): Bond[] => bonds.filter(({ archived }) => !archived);
@@ -213,6 +213,9 @@ function postForm(
   workspaceId: string,
   prior: OfficePost | undefined,
 ): Markup {
+  const { connections } = ctx.db.settings;
+  const connectionId = prior?.connectionId ?? "";
+  const isLost = connectionId !== "" && !connections.some(({ id }) => id === connectionId);
   const skills = store.plugins.filter(({ id }) => pluginEnabled(store, id, workspaceId));
   const hasSkill = (id: string) => (prior ? prior.plugins : ["outline", "numbers"]).includes(id);
   return html`<div class="of-form">
@@ -233,7 +236,11 @@ function postForm(
       placeholder: "例如：先列风险，再列负责人。",
       value: prior?.preference,
     })}
-    ${selectField("connection", "工作模型", connectionOptions(ctx.db, "使用办公默认模型", prior?.connectionId))}
+    ${selectField(
+      "connection",
+      "工作模型",
+      html`${option("", "使用办公默认模型")}${isLost && option(connectionId, "原模型连接已失效", true)}${options(connections, connectionId)}`,
+    )}
     <fieldset class="of-scope"><legend>岗位技能</legend>
       ${skills.map(({ id, name }) => tick("plugin", userText(name), hasSkill(id), id))}
     </fieldset>

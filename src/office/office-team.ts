@@ -8,7 +8,7 @@ import { botDefinition, pluginDefinition, portableBot, portablePlugin } from "./
 import type { OfficePage } from "./office-page";
 import { addPlugin, describePlugin, pluginManager, pluginNote, purposes } from "./office-plugins";
 import { kinds, memoryOf, pluginEnabled, workspaceKey } from "./office-store";
-import { connectionOptions, showNew, userText } from "./office-view";
+import { options, showNew, userText } from "./office-view";
 import { selftestPlugin } from "./plugin-runner";
 
 export const botsPage = (page: OfficePage): Markup => html`
@@ -153,7 +153,7 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
       face: "hand",
       value: bot && memoryOf(store, workspaceId, bot.id),
     })}
-    ${selectField("connection", "使用模型", connectionOptions(ctx.db, "继承任务主模型", bot?.connectionId))}
+    ${selectField("connection", "使用模型", html`${option("", "继承任务主模型")}${options(ctx.db.settings.connections, bot?.connectionId)}`)}
     <fieldset class="of-scope"><legend>允许使用的插件</legend>
       ${store.plugins.map(({ id, name }) => tick("plugin", userText(name), bot?.plugins.includes(id), id))}
     </fieldset>

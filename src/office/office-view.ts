@@ -1,4 +1,4 @@
-import type { Library, ModelConnection } from "../../contract/library";
+import type { ModelConnection } from "../../contract/library";
 import type { StepStatus, TaskMode, TaskStatus } from "../../contract/office";
 import { shortMoment } from "../../kit/dates";
 import { asDanger, SENT, showInDialog } from "../../kit/dialogs";
@@ -34,12 +34,6 @@ export const badge = (status: TaskStatus | StepStatus): Markup =>
 /** The choices of a selector over records, named by the user. */
 export const options = (list: (Pick<ModelConnection, "id" | "name"> & { model?: string })[], chosen = ""): Markup =>
   html`${list.map(({ id, name, model }) => option(id, model ? `${name} · ${model}` : name, id === chosen, "no"))}`;
-
-/** Whose connection has been removed gets another one only when the user chooses it. */
-export function connectionOptions({ settings: { connections } }: Library, none: string, chosen = ""): Markup {
-  const isLost = chosen !== "" && !connections.some(({ id }) => id === chosen);
-  return html`${option("", none)}${isLost && option(chosen, "原模型连接已失效", true)}${options(connections, chosen)}`;
-}
 
 export const ticked = (isTicked: unknown): Markup | false => !!isTicked && trusted("checked");
 

@@ -778,15 +778,14 @@ test("what was emptied or chosen in a bot's dialog and not saved doesn't go out 
   expect(store.bots[0]).toMatchObject({ name: "研究员", example: "先列结论。", connectionId: "" });
 });
 
-test("a bot whose connection has been removed gets no other one because something else of it is changed", async () => {
+test("a bot whose connection has been removed goes on with the task's model once its dialog has been saved", async () => {
   const { store } = fixture;
   Object.assign(store.bots[0] ?? {}, { connectionId: "removed" });
   await fixture.ctx.save();
   await click(".of-tabs [data-id=bots]");
   await click("[data-act=edit-bot][data-id=research]");
-  await enter("name", "研究员");
   await submit();
-  expect(store.bots[0]).toMatchObject({ name: "研究员", connectionId: "removed" });
+  expect(store.bots[0]).toMatchObject({ connectionId: "" });
 });
 
 test("a goal that had to wait for its post is there again once that has been seen to", async () => {
