@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import type { ChatRequest } from "../../contract/chat";
 import { stepByField } from "../../kit/field-steps";
 import type { PageContext } from "../../kit/page-context";
 import { pressOnce } from "../../kit/press-once";
@@ -13,6 +14,19 @@ const field = (name: string) => document.querySelector(`[name=${name}]`) as HTML
 const fill = (name: string, text: string) => {
   field(name).value = text;
 };
+
+test("a model is told who the player of a playtest is, and not of a blank for their name", async () => {
+  const fields = [{ id: "name", label: "姓名", defaultValue: "林舟" }];
+  const book = smallBook({ identityFields: fields, siteConfig: { pre_prompt: "你是{{name}}的向导。" } });
+  const chat = vi.fn(async (_request: ChatRequest) => "船来了。");
+  const ctx = { api: { chat }, db: { settings: { connections: [] } } } as unknown as PageContext;
+  preview(ctx, { ...starterDraft(), book });
+  fill("action", "等船");
+  button("play-model")?.click();
+  await vi.waitFor(() => expect(button("rewind")).toBeTruthy());
+  expect(chat.mock.lastCall?.[0].messages[0]?.content).toContain("你是林舟的向导。");
+  document.querySelector("dialog")?.close();
+});
 
 test("each press takes back one step, and only one that was made", async () => {
   pressOnce();

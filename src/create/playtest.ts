@@ -7,6 +7,7 @@ import { element, html, type Markup, runActs } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { plainProse, showTexts } from "../../kit/reply-text";
 import { redraw } from "../../kit/world-redraw";
+import { defaultFields } from "../../service/replica-play-saves";
 import { parseFlagText } from "../../story/author-model";
 import { matchedEntries } from "../../story/author-rules";
 import { publicWorld } from "../../story/package-world";
@@ -31,7 +32,7 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   if (draft.book.nodes.length === 0) throw new Error("请先添加节点。");
   const book = publicWorld(draft.book);
   if (startId) book.opening = startId;
-  const fresh = () => startSave(book, "草稿试玩", book.playerIdentity || "旅人", book.opening);
+  const fresh = () => startSave(book, "草稿试玩", book.playerIdentity || "旅人", book.opening, defaultFields(book));
   const test: Playtest = { save: fresh(), steps: 0 };
   const box = openDialog(html`
     <dialog class="l-dialog la-playtest" aria-labelledby="playtest-title" tabindex="-1">
