@@ -12,6 +12,7 @@ import type {
 import type { Conversation } from "../../contract/play";
 import type { UploadAnswer } from "../../contract/studio";
 import { unixNow } from "../../contract/unix-time";
+import type { WorkSources } from "../../contract/works";
 import { startSite, type Visitor } from "../start";
 import { withdrawWorld } from "../worlds/reviews";
 
@@ -90,6 +91,8 @@ test("the youth mode shows what is meant for everybody, and pauses talks at nigh
   await expect(other.get("/apps/second-best")).rejects.toMatchObject({ code: 404 });
   // Another tab may still show it.
   await expect(other.get(`/conversations/messages?conversation_id=${id}`)).rejects.toMatchObject({ code: 404 });
+  const { conversations } = await other.get<WorkSources>("/ip/sources");
+  expect(conversations.map(one => one.id)).not.toContain(id);
   withdrawWorld(site.site, "second-best");
   await expect(other.get("/apps/second-best")).rejects.toMatchObject({ code: 404 });
   const [room_id] = site.site.rooms.map(one => one.id);

@@ -7,7 +7,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { nameOf, type User } from "../readers/people";
 import { existing, notFound } from "../requests/call";
-import { findBegun } from "../worlds/worlds";
+import { findBegun, suits } from "../worlds/worlds";
 import type { NewWork } from "./work-records";
 
 type Records = LibraryRecords & { sealedArchives: Set<string> };
@@ -36,11 +36,15 @@ const saveView = (site: Records, user: User, id: string, title: string, save: Sa
 const isOpen = (site: Records, { bookId }: Save, user: User): boolean =>
   !!site.worlds.get(bookId)?.allow_derivatives || findBegun(site, bookId)?.author_id === user.id;
 
-const isWorld = (site: Records, save: Save): boolean => findBegun(site, save.bookId)?.kind !== "character";
+/** Characters make no novel, nor does the youth mode let anybody read here what it shows nowhere else. */
+function isSource(site: Records, user: User, { bookId }: Save): boolean {
+  const world = findBegun(site, bookId);
+  return !world || (world.kind === "world" && suits(world, user));
+}
 
 const conversationsOf = (site: Records, user: User): Save[] =>
   libraryOf(site, user, "shelf")
-    .db.saves.filter(save => !save.replicaDeleted && isWorld(site, save))
+    .db.saves.filter(save => !save.replicaDeleted && isSource(site, user, save))
     .sort(latestFirst);
 
 interface Archive {
@@ -54,7 +58,9 @@ const archivesOf = (site: Records, user: User): Archive[] =>
     .flatMap(({ archives }) => archives)
     .sort((a, b) => b.created_at - a.created_at)
     .filter(({ id }) => !site.sealedArchives.has(id))
-    .flatMap(({ id, title, snapshot }) => (snapshot && isWorld(site, snapshot) ? [{ id, title, save: snapshot }] : []));
+    .flatMap(({ id, title, snapshot }) =>
+      snapshot && isSource(site, user, snapshot) ? [{ id, title, save: snapshot }] : [],
+    );
 
 export function changeLicence(site: Records, user: User, { id, allow_derivatives }: Fields): void {
   const world = site.worlds.get(textOf(id));
