@@ -427,9 +427,12 @@ export async function reloadMessages(play: Play, holds = sameView(play)): Promis
   return answer.items;
 }
 
-/** An action whose reply is being written isn't stored yet, and would go from the page. */
-export const lookAnew = (play: Play, holds: () => boolean) =>
-  reloadMessages(play, () => holds() && !play.task).catch(() => {}); // what was done stays so
+/** What is being answered isn't stored yet, and would go from the page; so would what was answered while this was asked. */
+export async function lookAnew(play: Play, holds: () => boolean): Promise<void> {
+  const { lastTask } = play;
+  const isNewest = () => holds() && !play.task && play.lastTask === lastTask;
+  await reloadMessages(play, isNewest).catch(() => {}); // what was done stays so
+}
 
 /** Brings the page up to date in place. Whoever sends or corrects something here isn't disturbed; the end of that looks. */
 export async function meetOthers(play: Play): Promise<void> {

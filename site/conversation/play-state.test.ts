@@ -890,6 +890,19 @@ test("what is said while a message is being deleted stays in sight", async () =>
   site.models.reply("灯停了。门开了。");
 });
 
+test("what is said and answered while the page looks at what a deletion has left stays in sight", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  const requests = site.record();
+  const answer = site.hold("GET /apps/config");
+  const deleted = deleteMessage(play, play.state.messages.find(({ query }) => query)?.id ?? "");
+  await vi.waitFor(() => expect(requests.some(({ path }) => path === "/apps/config")).toBe(true));
+  await say(play, "等船");
+  answer();
+  await deleted;
+  expect(shown(play).slice(-2)).toEqual(["等船", "灯停了。门开了。"]);
+});
+
 test("what is said at once behind a refresh that was stopped stays in sight", async () => {
   const play = await visit();
   await say(play, "敲门");
