@@ -11,6 +11,8 @@ const isAddress = (target: string): boolean => /^(?:[a-z][a-z\d+.-]*:|\/|[!-~]*$
 export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   // "[闻舟]: 你来了。" is somebody speaking. Markdown would take it for the address of a link and drop it.
   def: () => undefined,
+  // Writers indent their paragraphs by four blanks too. Code stands between fences.
+  code: () => undefined,
   // ">_< 好疼" is a face, and no quotation.
   blockquote: source => (/^>[^\s<>]{1,4}</.test(source) ? undefined : false),
   fences(source) {

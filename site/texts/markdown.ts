@@ -16,8 +16,7 @@ export const markdown = new Marked({
   },
   tokenizer: {
     ...markdownRules,
-    // Writers indent paragraphs, and part scenes by a line of strokes right below one. That makes neither code nor headings.
-    code: () => undefined,
+    // A line of strokes right below a paragraph parts scenes, and makes no heading of it.
     lheading: () => undefined,
     // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
     tag(source) {

@@ -15,6 +15,7 @@ const documents: [text: string, markup: string][] = [
     "雾<br>散 `&amp;` &lt;b&gt;&nbsp;&mdash; &雾; <b>灯</b>",
     "<p>雾<br>散 <code>&amp;amp;</code> &lt;b&gt;\u00a0— &amp;雾; &lt;b&gt;灯&lt;/b&gt;</p>",
   ],
+  ["通知\n\n    五一放假。\n\n    请遵照执行。", "<p>通知</p><p>五一放假。</p><p>请遵照执行。</p>"],
   ["[闻舟]: 你来了。", "<p>[闻舟]: 你来了。</p>"],
   ["[闻舟](低声) **走**。", "<p>[闻舟](低声) <strong>走</strong>。</p>"],
   ["嗯~好呀~等 1~3 天 ^_^ 好 ^_^", "<p>嗯~好呀~等 1~3 天 ^_^ 好 ^_^</p>"],
