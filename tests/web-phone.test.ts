@@ -27,6 +27,16 @@ async function goBack(): Promise<void> {
   await page.keyboard.press("Escape");
 }
 
+test("the list of conversations doesn't cover why one couldn't be deleted", async () => {
+  const { page, site, visit } = web;
+  await visit("/play/mist-harbor");
+  site.order("POST /conversations/delete", { refuse: [503, "现在太忙了。"], times: 1 });
+  await page.getByRole("button", { name: "☰ 会话" }).tap();
+  await page.getByTitle("删除该会话").first().tap();
+  await page.getByRole("button", { name: "删除会话" }).tap();
+  await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).getByRole("button").tap();
+});
+
 test("the keyboard covers no reply", async () => {
   const { page, site, visit } = web;
   await visit("/play/mist-harbor");
