@@ -32,12 +32,21 @@ export function fieldValues(raw: unknown): Map<string, string> {
   return fields;
 }
 
-/** What the player said of themselves, under every name by which an author may call it. */
-function identityInputs(save: Save): Map<string, string> {
-  const inputs = new Map([["identity", textOf(save.identity)]]);
-  for (const { id, label, value } of save.identityFields ?? []) {
-    const sourceKey = id && save.book.identityFields?.find(field => field.id === id)?.sourceKey;
-    for (const key of [id, sourceKey, label]) if (key) inputs.set(key, textOf(value));
+/**
+ * What the player said of themselves, under every name by which an author may call it. Who has moved on to a newer edition
+ * wasn't asked all that it asks.
+ */
+function identityInputs({ identity, identityFields = [], book }: Save): Map<string, string> {
+  const asked = book.identityFields ?? [];
+  const inputs = new Map<string, string>();
+  const add = (value: unknown, ...keys: (string | undefined)[]) => {
+    for (const key of keys) if (key) inputs.set(key, textOf(value));
+  };
+  for (const { id, sourceKey, label, defaultValue } of asked) add(defaultValue, id, sourceKey, label);
+  add(identity, "identity");
+  for (const { id, label, value } of identityFields) {
+    const field = asked.find(one => one.id === id) ?? asked.find(one => one.label === label);
+    add(value, id, field?.id, field?.sourceKey, label);
   }
   return inputs;
 }

@@ -96,6 +96,16 @@ describe("lore", () => {
   });
 });
 
+test("who has moved on to a newer edition is who they were, and what its new questions begin with", () => {
+  const asked = [
+    { id: "b", label: "姓名", sourceKey: "name" },
+    { id: "c", label: "营生", sourceKey: "trade", defaultValue: "修伞" },
+  ];
+  const save = siteSave({ pre_prompt: "{{trade}}的{{name}}来了。" }, ["雾"], { identityFields: asked });
+  save.identityFields = [{ id: "a", label: "姓名", value: "林舟" }];
+  expect(siteMessages(save, "等")?.[0]?.content).toContain("修伞的林舟来了。");
+});
+
 test("the prompt stands in the order that authors rely on", () => {
   const save = siteSave(
     {
