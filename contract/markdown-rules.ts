@@ -13,8 +13,8 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   def: () => undefined,
   // Writers indent their paragraphs by four blanks too. Code stands between fences.
   code: () => undefined,
-  // ">_< 好疼" is a face, and no quotation.
-  blockquote: source => (/^>[^\s<>]{1,4}</.test(source) ? undefined : false),
+  // ">_< 好疼" is a face and ">=90" a comparison, and neither a quotation.
+  blockquote: source => (/^>(?:[=\d]|[^\s<>]{1,4}<)/.test(source) ? undefined : false),
   fences(source) {
     const code = usual.fences.call(this, source);
     if (!code || isLanguageName(code.lang ?? "")) return code;
@@ -23,8 +23,7 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   link(source) {
     const link = usual.link.call(this, source);
     if (!link || isAddress(link.href)) return link;
-    const raw = source.startsWith("!") ? "![" : "[";
-    return { type: "text", raw, text: raw, escaped: false } as unknown as Tokens.Link;
+    return asText(source.startsWith("!") ? "![" : "[");
   },
   table(source) {
     const table = usual.table.call(this, source);
@@ -38,10 +37,12 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   del: source => (source.startsWith("~~") ? false : undefined),
   // No code begins as "(´・ω・`)" and "(*´▽`*)" end.
   codespan: source => (/^`\*?[)）]/.test(source) ? undefined : false),
-  // "\(^o^)/" has two arms. What stands between "\(" and "\)" is a formula.
-  escape: source => (/^\\\((?!.{0,99}\\\))/.test(source) ? undefined : false),
-  // In "**结论：**低潮" Markdown wants a blank behind the stars.
+  // "\(^o^)/" has two arms, and "\\server" two strokes. What stands between "\(" and "\)" is a formula.
+  escape: source => (/^\\(?:\\\w|\((?!.{0,99}\\\)))/.test(source) ? undefined : false),
+  // In "**结论：**低潮" Markdown wants a blank behind the stars. In "（____）" something is to be filled in.
   emStrong(source, _masked, before = "") {
+    const [gap] = /^_{3,}/.exec(source) ?? [];
+    if (gap) return asText(gap);
     if (NO_EMPHASIS.test(before + source.slice(0, 2))) return undefined;
     const [raw, text = ""] = /^\*\*(?!\s)([^*`\n]+)(?<!\s)\*\*/.exec(source) ?? [];
     return raw ? { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) } : false;
@@ -66,6 +67,9 @@ export function numbersOf({ items }: Tokens.List): number[] {
   const [first = 1] = written;
   return written.every(one => one === first) ? written.map((_, at) => first + at) : written;
 }
+
+/** Whichever rule is asked may find that there is nothing in it but signs. */
+export const asText = (raw: string) => ({ type: "text", raw, text: raw, escaped: false }) as never;
 
 /** It belongs to a face, or multiplies. */
 const NO_EMPHASIS = new RegExp(String.raw`^(?:${beforeFaceMark}[*_]${behindFaceMark}|\d\*\d)`, "u");

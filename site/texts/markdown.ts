@@ -1,5 +1,5 @@
 import { Marked, type Token, type Tokens } from "marked";
-import { markdownRules } from "../../contract/markdown-rules";
+import { asText, markdownRules } from "../../contract/markdown-rules";
 import { lineSetting } from "../../kit/text-language";
 
 /** How messages read Markdown. */
@@ -22,7 +22,7 @@ export const markdown = new Marked({
     tag(source) {
       const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];
       if (!name || (name.length > 1 && isElement(name))) return false;
-      return { type: "text", raw: "<", text: "<", escaped: false } as unknown as Tokens.Tag;
+      return asText("<");
     },
   },
 });
