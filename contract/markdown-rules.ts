@@ -26,7 +26,9 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     return asText(source.startsWith("!") ? "![" : "[");
   },
   table(source) {
-    const table = usual.table.call(this, source);
+    // What stands right below a table would be its last row.
+    const [rows = ""] = /^(?:.*\|.*(?:\n|$))*/.exec(source) ?? [];
+    const table = usual.table.call(this, rows);
     if (!table || cellsIn(table.raw) <= table.header.length) return table;
     // Of a row with more cells than the heading, Markdown drops the rest. Refused now, the table would be dropped whole when it
     // stands right below a paragraph.

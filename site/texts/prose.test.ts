@@ -61,3 +61,8 @@ test("an indented paragraph is no code, and one with a line of strokes below it 
   expect(markdown.parse("    雾。\n---\n\n    灯。\n===")).toBe(
     "<p>雾。</p>\n<hr>\n<p></p>\n<p>灯。</p>\n<p>===</p>\n",
   ));
+
+test("what stands right below a table is no row of it", () =>
+  expect(markdown.parse("| 名字 | 好感 |\n|---|---|\n| 闻舟 | 50 |\n他笑了。")).toMatch(
+    /<\/table>\n<p>他笑了。<\/p>\n$/,
+  ));
