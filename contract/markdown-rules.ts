@@ -14,7 +14,12 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   // Writers indent their paragraphs by four blanks too. Code stands between fences.
   code: () => undefined,
   // ">_< 好疼" is a face and ">=90" a comparison, and neither a quotation.
-  blockquote: source => (/^>(?:[=\d]|[^\s<>]{1,4}<)/.test(source) ? undefined : false),
+  blockquote(source) {
+    if (/^>(?:[=\d]|[^\s<>]{1,4}<)/.test(source)) return undefined;
+    // What stands right below a quotation would go on with it.
+    const [quoted = ""] = /^(?: {0,3}>.*(?:\n|$))*/.exec(source) ?? [];
+    return usual.blockquote.call(this, quoted);
+  },
   fences(source) {
     const code = usual.fences.call(this, source);
     if (!code || isLanguageName(code.lang ?? "")) return code;

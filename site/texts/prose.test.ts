@@ -62,7 +62,8 @@ test("an indented paragraph is no code, and one with a line of strokes below it 
     "<p>雾。</p>\n<hr>\n<p></p>\n<p>灯。</p>\n<p>===</p>\n",
   ));
 
-test("what stands right below a table is no row of it", () =>
-  expect(markdown.parse("| 名字 | 好感 |\n|---|---|\n| 闻舟 | 50 |\n他笑了。")).toMatch(
-    /<\/table>\n<p>他笑了。<\/p>\n$/,
-  ));
+test("what stands right below a table or a quotation belongs to neither", () => {
+  const below = (text: string) => markdown.parse(`${text}\n他笑了。`, { async: false }).split("\n").at(-2);
+  for (const text of ["| 名字 | 好感 |\n|---|---|\n| 闻舟 | 50 |", "> 快走。\n> 别回头。"])
+    expect(below(text)).toBe("<p>他笑了。</p>");
+});
