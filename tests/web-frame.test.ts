@@ -318,19 +318,23 @@ test("pages and dialogs that have been left leave nothing behind", async () => {
   expect(after.listeners).toBeLessThan(1.1 * before.listeners);
 });
 
-test("who does without pictures has none behind and in a story either", async () => {
-  const { page, site, visit } = web;
-  const world = site.site.worlds.get("cloud-ledger");
+test("who does without pictures has none behind and in a story either, and in no other tab", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  const world = site.site.worlds.get("umbrella-shop");
   if (!world) throw new Error("There is no such world.");
   const { book } = world;
   const pictures = { bg_image: book.cover, cg_images: [{ name: "炉", image: book.cover, keywords: "炉子" }] };
   world.book = { ...book, siteConfig: { ...book.siteConfig, ...pictures } };
   site.models.reply("炉子还温着。");
-  await visit("/play/cloud-ledger", "new@example.com");
+  await visit("/play/umbrella-shop", "new@example.com");
   await say(page, "去丹房");
   const shown = page.locator("[data-pictured], .chat-body img:visible");
   await expect.poll(() => shown.count()).toBe(2);
+  const tab = await page.context().newPage();
+  await tab.goto(`${site.address}/forum`);
   await page.getByRole("button", { name: "无图模式" }).click();
   await expect.poll(() => shown.count()).toBe(0);
-  await page.getByRole("button", { name: "无图模式" }).click();
+  await tab.getByRole("button", { name: "无图模式", pressed: true }).waitFor();
+  await page.context().close();
 });

@@ -116,14 +116,21 @@ const FaqDialog = lazy(async () => ({ default: (await readNews()).FaqDialog }));
 const AuthDialog = lazy(async () => ({ default: (await import("./auth-dialog")).AuthDialog }));
 const SettingsModal = lazy(async () => ({ default: (await import("../account/settings-modal")).SettingsModal }));
 
-/** What the reader has switched on for the whole site; the sheets know it by a class of the body. */
+/** What the reader has switched on for the whole site, perhaps in another tab; the sheets know it by a class of the body. */
 function useSwitch(key: string, className: string): [isOn: boolean, toggle: () => void] {
   const [isOn, setOn] = useState(() => recall(key) === "1");
-  useLayoutEffect(() => {
-    switchSite(className, isOn);
-    remember(key, isOn ? "1" : "0");
-  }, [key, className, isOn]);
-  return [isOn, () => setOn(!isOn)];
+  useEffect(() => {
+    const look = () => setOn(recall(key) === "1");
+    if (recall(key) === null) remember(key, "0");
+    look(); // it may have changed since the page began
+    return listen({ storage: look });
+  }, [key]);
+  useLayoutEffect(() => switchSite(className, isOn), [className, isOn]);
+  function toggle(): void {
+    remember(key, isOn ? "0" : "1");
+    setOn(!isOn);
+  }
+  return [isOn, toggle];
 }
 
 /** Only a narrow window has a drawer. */
