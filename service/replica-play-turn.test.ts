@@ -229,6 +229,19 @@ test("a reply is written anew in its place, and the memory has each turn once", 
   expect(JSON.stringify(prompt)).not.toContain("再敲");
 });
 
+test("a branch doesn't remember the reply that is written anew in it", async () => {
+  const { window, send, id: conversation_id } = await begin();
+  window.connect();
+  await window.post("/conversations/memory", { conversation_id, summary_on: 1 });
+  window.answer = ({ maxTokens }) => (maxTokens ? "" : "钟响了。");
+  const { message_id } = end(await send("敲钟"));
+  const { id } = await window.post<Conversation>("/apps/branch", { message_id });
+  const branch = window.db.saves.find(save => save.id === id);
+  window.answer = ({ maxTokens }) => (maxTokens ? "" : "钟碎了。");
+  await window.play({ conversation_id: id, regenerate: true, message_id: message_id.replace(conversation_id, id) });
+  expect(branch?.replicaMemory?.summary).toBe("作品：闻舟把一件蓑衣递给你。\n1. 码头 · 敲钟 · 钟碎了。");
+});
+
 test("what was done in a widget isn't done in that of another reply", async () => {
   const { window, send, refresh } = await begin();
   window.connect();

@@ -19,7 +19,7 @@ import { clamp, memoryRounds, type StoryPreferences } from "../story/narrator";
 import { offlineRetelling } from "../story/offline-retell";
 import { playerNameIn } from "../story/people";
 import { startOf } from "../story/plain-text";
-import { memoryOf, recordedMemory } from "../story/replica-memory";
+import { memoryBefore, memoryOf, recordedMemory } from "../story/replica-memory";
 import { advance, extend, forgetLater, generateStory, stamp } from "../story/world-engine";
 import { choiceNumber, isGenerated, latestTurn, tellingOf } from "../story/world-scene";
 import {
@@ -271,7 +271,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
   const recorded = await ctx.writes.turn(async writes => {
     const isMoved = save.turns !== turns || turns[index] !== target || (isLast && latestTurn(save) !== target);
     if (signal.aborted || save.replicaDeleted || isMoved) throw new Error(CHANGED);
-    const recording = isLast && isAnchored(save, target) ? recordTurn(save, turn, target) : undefined;
+    const recording = isLast && memoryBefore(save, target) ? recordTurn(save, turn, target) : undefined;
     if (recording) stopMemory(save);
     await writes.change(save, {
       turns: turns.with(index, turn),
@@ -307,7 +307,7 @@ function contextBefore(save: Save, index: number): Save {
   const working = { ...save, turns: save.turns.slice(0, index), identityFields: [...(save.identityFields ?? [])] };
   const target = save.turns[index];
   if (target && target !== save.turns.at(-1)) restoreEarlierContext(working, target);
-  else if (target && isAnchored(save, target)) working.replicaMemory = save.replicaMemoryAnchor?.base;
+  else if (target) working.replicaMemory = memoryBefore(save, target) ?? save.replicaMemory;
   return working;
 }
 
@@ -459,16 +459,12 @@ function recordTurn(save: Save, turn: Turn, replaced?: Turn): Recording | undefi
   const current = memoryOf(save);
   const { summary_on, world_on } = current;
   if (!summary_on && !world_on) return undefined;
-  const anchor = replaced && isAnchored(save, replaced) ? save.replicaMemoryAnchor : undefined;
-  const base = anchor ? { ...anchor.base, summary_on, world_on } : current;
+  const before = replaced && memoryBefore(save, replaced);
+  const base = before ? { ...before, summary_on, world_on } : current;
   const memory = recordedMemory(save, turn, base);
   const replicaMemoryAnchor = { turnId: turn.id, base, revision: memory.revision };
   return { base, memory, patch: { replicaMemory: memory, replicaMemoryAnchor } };
 }
-
-/** Nothing has changed in the memory since the turn was recorded. */
-const isAnchored = (save: Save, turn: Turn): boolean =>
-  save.replicaMemoryAnchor?.turnId === turn.id && save.replicaMemoryAnchor.revision === memoryOf(save).revision;
 
 function refine(play: Play, turn: Turn, recorded: Recording | undefined, context: Save): void {
   const { ctx, save } = play;

@@ -76,10 +76,7 @@ export function branchMemory(save: Save): void {
   if (!save.replicaMemory) return;
   const lines: string[] = [];
   for (const turn of save.turns.toReversed()) {
-    const action = turn.replicaHideQuery ? "" : excerptOf(turn.action, 450);
-    const text = turn.replicaHideAnswer ? "" : excerptOf(turn.text, 700);
-    if (text) lines.unshift(`作品：${text}`);
-    if (action) lines.unshift(`玩家：${action}`);
+    lines.unshift(...exchangeOf(turn));
     if (lines.length >= 20) break;
   }
   save.replicaMemory = {
@@ -90,6 +87,25 @@ export function branchMemory(save: Save): void {
     updated_at: unixNow(),
   };
   delete save.replicaMemoryAnchor;
+}
+
+/** What was said in a turn, as a branch remembers it. */
+function exchangeOf({ action, text, replicaHideQuery, replicaHideAnswer }: Turn): string[] {
+  const said = replicaHideQuery ? "" : excerptOf(action, 450);
+  const told = replicaHideAnswer ? "" : excerptOf(text, 700);
+  return [...(said ? [`玩家：${said}`] : []), ...(told ? [`作品：${told}`] : [])];
+}
+
+/** What a save remembered before its last turn; nothing where that can't be told any more. */
+export function memoryBefore(save: Save, turn: Turn): MemoryRecord | undefined {
+  const { replicaMemoryAnchor: anchor } = save;
+  const memory = memoryOf(save);
+  if (anchor?.turnId === turn.id && anchor.revision === memory.revision) return anchor.base;
+  // A branch begins with what was said in it.
+  const { summary } = memory;
+  const exchange = exchangeOf(turn).join("\n");
+  const at = exchange ? summary.lastIndexOf(exchange) : -1;
+  return at < 0 ? undefined : { ...memory, summary: summary.slice(0, at) + summary.slice(at + exchange.length) };
 }
 
 interface Improvement {
