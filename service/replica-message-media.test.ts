@@ -103,8 +103,13 @@ test.each(refusals)("refuses %s", async (_name, operation, body, message, turn) 
 });
 
 test("the people of a scene are found by a model and kept for the book", async () => {
-  const { save, window, post } = withReply();
-  save.book.characters[0] = { id: "wen", name: "闻舟", description: "左手缺一根小指。" };
+  const { save, window, post } = withReply({ text: "闻舟点了灯。" });
+  const crew = Array.from({ length: 30 }, (_, at) => ({
+    id: `${at}`,
+    name: `船工${at}`,
+    description: "雾".repeat(400),
+  }));
+  save.book.characters = [...crew, { id: "wen", name: "闻舟", description: "左手缺一根小指。" }];
   window.answer = ({ messages }) => {
     expect(JSON.stringify(messages)).toContain("左手缺一根小指。");
     return '```json\n[{"name":" 闻舟 ","appearance":"蓑衣"}]\n```';

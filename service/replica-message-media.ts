@@ -3,7 +3,7 @@ import { instructed, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { cloneTree } from "../contract/clone-tree";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
-import type { Book, PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
+import type { Book, Character, PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
 import { type Fields, fieldsOf, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import {
@@ -153,7 +153,11 @@ const instruction =
 
 async function extractPeople({ ctx, found, scene, signal }: ReplyRequest): Promise<{ characters: ScenePerson[] }> {
   // A scene may call its people "he" and "she", and their looks stand where their author has described them.
-  const known = peopleAsTold(found.save).map(one => pick(one, ["name", "aliases", "identity", "description"]));
+  const isNamed = ({ name, aliases }: Character) => [name, ...(aliases ?? [])].some(one => one && scene.includes(one));
+  const known = peopleAsTold(found.save)
+    // Of a long cast not all have room.
+    .toSorted((one, other) => Number(isNamed(other)) - Number(isNamed(one)))
+    .map(one => pick(one, ["name", "aliases", "identity", "description"]));
   const answer = await ctx.api.chat({
     purpose: "worlds",
     maxTokens: 1000 + ROOM_FOR_THOUGHTS,
