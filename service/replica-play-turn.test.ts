@@ -229,8 +229,8 @@ test("a reply is written anew in its place, and the memory has each turn once", 
   expect(JSON.stringify(prompt)).not.toContain("再敲");
 });
 
-test("a branch doesn't remember the reply that is written anew in it", async () => {
-  const { window, send, id: conversation_id } = await begin();
+test("no memory speaks of the reply that was written anew, in a branch or after its player has written there", async () => {
+  const { window, save, send, refresh, id: conversation_id } = await begin();
   window.connect();
   await window.post("/conversations/memory", { conversation_id, summary_on: 1 });
   window.answer = ({ maxTokens }) => (maxTokens ? "" : "钟响了。");
@@ -240,6 +240,11 @@ test("a branch doesn't remember the reply that is written anew in it", async () 
   window.answer = ({ maxTokens }) => (maxTokens ? "" : "钟碎了。");
   await window.play({ conversation_id: id, regenerate: true, message_id: message_id.replace(conversation_id, id) });
   expect(branch?.replicaMemory?.summary).toBe("作品：闻舟把一件蓑衣递给你。\n1. 码头 · 敲钟 · 钟碎了。");
+
+  const summary = `${save.replicaMemory?.summary}\n闻舟怕水。`;
+  await window.post("/conversations/memory", { conversation_id, summary });
+  await refresh(message_id);
+  expect(save.replicaMemory?.summary).toBe("闻舟怕水。\n1. 码头 · 敲钟 · 钟碎了。");
 });
 
 test("what was done in a widget isn't done in that of another reply", async () => {

@@ -21,7 +21,7 @@ import { latestFirst } from "../kit/dates";
 import { inviteFrom } from "../library/invitations";
 import { takeOut } from "../library/take-out";
 import { startOf } from "../story/plain-text";
-import { manualMemory, memoryOf } from "../story/replica-memory";
+import { anchorAfterEdit, manualMemory, memoryOf } from "../story/replica-memory";
 import { relationshipGraph } from "../story/replica-relationships";
 import { readScenes, wordsMark } from "../story/shared-scenes";
 import { siteConfig } from "../story/site-story";
@@ -329,7 +329,7 @@ async function editMemory(asked: Asked): Promise<MemoryAnswer> {
       throw new Error("本轮回的记忆已经更新，请重新读取后再保存。");
     stopMemory(save);
     const replicaMemory = manualMemory(save, { summary, world, summary_on, world_on });
-    await writes.change(save, { replicaMemory, replicaMemoryAnchor: null });
+    await writes.change(save, { replicaMemory, replicaMemoryAnchor: anchorAfterEdit(save, replicaMemory) });
   });
   if (!memoryOf(save).world_on) stopRelationships(save);
   return memoryAnswer(save);

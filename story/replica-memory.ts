@@ -108,6 +108,22 @@ export function memoryBefore(save: Save, turn: Turn): MemoryRecord | undefined {
   return at < 0 ? undefined : { ...memory, summary: summary.slice(0, at) + summary.slice(at + exchange.length) };
 }
 
+/** When the latest turn is told anew after the player has edited the memory, what was noted of it goes, and their words stay. */
+export function anchorAfterEdit(save: Save, edited: SaveMemory): Save["replicaMemoryAnchor"] {
+  const { replicaMemoryAnchor: anchor } = save;
+  const memory = memoryOf(save);
+  if (anchor?.revision !== memory.revision) return null;
+  const before = readMemory(save, anchor.base);
+  const withoutNote = (name: "summary" | "world") => {
+    const known = before[name].split("\n");
+    const noted = memory[name].split("\n").filter(line => !known.includes(line));
+    const lines = edited[name].split("\n");
+    return lines.filter(line => !noted.includes(line)).join("\n");
+  };
+  const base = { ...edited, summary: withoutNote("summary"), world: withoutNote("world") };
+  return { ...anchor, base, revision: edited.revision };
+}
+
 interface Improvement {
   chat: Chat;
   connectionId?: string;
