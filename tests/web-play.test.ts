@@ -6,7 +6,7 @@ import { sound } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
 import { newProfile, removeProfile, say } from "./harness";
 import { ask } from "./homes";
-import { isKept, openWeb, type WebPage } from "./web-page";
+import { openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;
 beforeAll(async () => void (web = await openWeb()));
@@ -276,14 +276,17 @@ test("a correction that turns out not to be saved stands there again for whoever
   await page.getByRole("button", { name: "✏ 编辑" }).last().click();
   const field = page.getByLabel("修改回复");
   await field.fill("灯灭了。");
-  const answer = web.site.hold("POST /messages/edit", [503, "稍后再试。"]);
-  await page.getByRole("button", { name: "保存", exact: true }).click();
-  await page.getByRole("link", { name: "签到" }).first().click();
-  await field.waitFor({ state: "detached" });
-  answer();
-  await isKept(page, "灯灭了。");
-  await page.goBack();
-  await expect.poll(() => field.inputValue()).toBe("灯灭了。");
+  // They may be back before that is known, or have loaded the other page anew.
+  for (const go of [() => page.goBack(), () => page.reload()]) {
+    const answer = web.site.hold("POST /messages/edit", [503, "稍后再试。"]);
+    await page.getByRole("button", { name: "保存", exact: true }).click();
+    await page.getByRole("link", { name: "签到" }).first().click();
+    await field.waitFor({ state: "detached" });
+    await go();
+    answer();
+    if (page.url().includes("checkin")) await page.goBack();
+    await expect.poll(() => field.inputValue()).toBe("灯灭了。");
+  }
   await page.context().close();
 });
 

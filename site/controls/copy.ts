@@ -21,9 +21,9 @@ export async function copyComing(text: Promise<string>): Promise<void> {
   }
 }
 
-/** For whoever has something else to offer where nothing could be copied. */
-export const succeeds = (copying: Promise<void>): Promise<boolean> =>
-  copying.then(
+/** For whoever has something else to offer where nothing could be copied, or goes by nothing but whether a task is done. */
+export const succeeds = (task: Promise<unknown>): Promise<boolean> =>
+  task.then(
     () => true,
     () => false,
   );

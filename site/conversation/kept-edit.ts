@@ -4,13 +4,13 @@ import { openConversation } from "./conversations";
 import { focusDraft } from "./draft-box";
 import { findMessage, showPlace } from "./find-message";
 import { editableText, goOnEditing, isChanged } from "./play-edits";
-import { editKey, newEditKey } from "./play-place";
+import { editKey } from "./play-place";
 import { type Editing, type Play, sameView } from "./play-state";
 
 /** Notes a correction while it is being written, should its page end before it is saved. Gives what ends the noting. */
 export function noteEditing(play: Play): () => void {
   // Several pages may correct something in one conversation.
-  const key = newEditKey(play.place, play.state.openId);
+  const key = `${editKey(play.place, play.state.openId)}_${crypto.randomUUID()}`;
   // Before another page can see the mark.
   const held = holdName(key);
   let noted: Editing | undefined;
@@ -25,10 +25,13 @@ export function noteEditing(play: Play): () => void {
   note();
   return () => {
     play.listeners.delete(note);
-    // Whoever has gone to another page over it finds it here again, unless it is just being saved.
-    if (play.visit || play.state.editing?.isSaving) dropMark(key);
-    void held.then(leave => leave?.());
+    void end(play).finally(async () => (await held)?.());
   };
+
+  /** Whoever has gone to another page over it finds it here again, unless it turns out to be saved. */
+  async function end({ visit, state, saving }: Play): Promise<void> {
+    if (visit || (state.editing?.isSaving && (await saving?.isDone))) dropMark(key);
+  }
 }
 
 /** Opens a correction again that a page has left which is gone. Another one waits for the next time. */

@@ -24,7 +24,7 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
   if (!editing) return null;
   const { kind, text, before, isOthers, isSaving } = editing;
   // A new reply that is on its way is given up first. The words stay.
-  const stop = () => (isSaving ? play.saving?.abort() : void stopEditing(play));
+  const stop = () => (isSaving ? play.saving?.stop.abort() : void stopEditing(play));
   return (
     <>
       {isOthers && <MessageText text={before} texts={texts} />}

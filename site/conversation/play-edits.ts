@@ -9,12 +9,11 @@ import type {
 import { ask } from "../controls/ask";
 import { copyComing, succeeds } from "../controls/copy";
 import { change } from "../controls/store";
-import { keepMark } from "../requests/lasting-marks";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, lookAnew, meetOthers, openConversation } from "./conversations";
 import { readOn } from "./draft-box";
 import { valuesIn } from "./intro-form";
-import { newEditKey, type PlayPlace, placeFields } from "./play-place";
+import { type PlayPlace, placeFields } from "./play-place";
 import { type Editing, leaveDeleted, nothingTold, type Play, sameView, writingWishes } from "./play-state";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
@@ -30,7 +29,7 @@ export async function stopEditing(play: Play): Promise<boolean> {
   const { editing } = play.state;
   if (!editing) return true;
   if (isChanged(editing) && !(await ask("对这条消息的修改还没有保存。", "舍弃修改"))) return false;
-  play.saving?.abort();
+  play.saving?.stop.abort();
   // Why it couldn't be saved goes with it.
   if (play.state.editing?.id === editing.id) change(play, { editing: null, alert: "" });
   void meetOthers(play);
@@ -63,9 +62,11 @@ export async function saveEdit(play: Play): Promise<void> {
   const inputs = valuesIn(text, play.state.fields);
   const body: EditRequest = { id, kind, content: text, before, inputs, ...writingWishes(play) };
   change(play, { editing: { ...editing, isSaving: true }, ...nothingTold });
-  const { signal } = (play.saving = new AbortController());
+  const stop = new AbortController();
+  const saved = siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(play.place) }, stop.signal);
+  play.saving = { stop, isDone: succeeds(saved) };
   try {
-    const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(play.place) }, signal);
+    const answer = await saved;
     if ("branch_id" in answer) {
       if (holds()) change(play, { editing: null });
       await goOn(play, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
@@ -76,12 +77,10 @@ export async function saveEdit(play: Play): Promise<void> {
     }
   } catch (error) {
     await lookAnew(play, holds);
-    // Whoever has gone to another page meanwhile finds it when they come back.
-    if (!play.visit && play.state.editing?.id === id) keepMark(newEditKey(play.place, play.state.openId), editing);
     if (!holds()) return;
     // Its answer may have been lost on the way.
     if (text !== before && editableText(play, id) === text.trim()) return showEdit(play, editing, "");
-    change(play, { alert: signal.aborted ? "" : describeRequestError(error) });
+    change(play, { alert: stop.signal.aborted ? "" : describeRequestError(error) });
     // Another message may be in the editor by now.
     if (play.state.editing?.id === id) goOnEditing(play, play.state.editing);
   }

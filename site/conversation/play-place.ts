@@ -59,7 +59,3 @@ export const draftKey = ({ id }: PlayPlace, conversationId: string): string => `
 
 /** Messages that were being rewritten, as their editors had them. */
 export const editKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_edit_${id}_${conversationId}`;
-
-/** For one of them. */
-export const newEditKey = (place: PlayPlace, conversationId: string): string =>
-  `${editKey(place, conversationId)}_${crypto.randomUUID()}`;

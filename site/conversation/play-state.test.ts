@@ -18,6 +18,7 @@ import {
   openConversation,
   placeMedia,
 } from "./conversations";
+import { noteEditing } from "./kept-edit";
 import { deleteMessage, editableText, editMessage, importCode, saveEdit } from "./play-edits";
 import {
   choosePlayModel,
@@ -693,8 +694,9 @@ test("corrections that turn out not to be saved are all kept for whoever has gon
     change(play, { editing: play.state.editing && { ...play.state.editing, text } });
     const answer = site.hold("POST /messages/edit", [503, "稍后再试。"]);
     saves.push({ saved: saveEdit(play), answer });
-    const endVisit = beginVisit(play);
+    const [endVisit, endNoting] = [beginVisit(play), noteEditing(play)];
     endVisit();
+    endNoting();
   }
   for (const { saved, answer } of saves) {
     answer();

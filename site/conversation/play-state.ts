@@ -54,8 +54,8 @@ export interface Play extends Store<PlayState> {
   stopEditing?: () => Promise<boolean>;
   /** The reader has been told that a refreshed reply doesn't come back. */
   knowsRefresh?: boolean;
-  /** Stops the save of a message, which may have to wait for a new reply. */
-  saving?: AbortController;
+  /** The latest save of a message, which may have to wait for a new reply. */
+  saving?: { stop: AbortController; isDone: Promise<boolean> };
 }
 
 /** What differs between the pages that hold conversations. */
