@@ -108,7 +108,7 @@ test("a model can tell that the player met somebody whom novels then call only �
 });
 
 test("a scene's characters are met once", () => {
-  const narrative = "雾很大。林苇站在灯下。你遇见闻舟。";
+  const narrative = "...雾很大。林苇站在灯下。你遇见闻舟。";
   const met = read(narrative, { encounters: ["闻舟", "林苇", "林苇", "Anna", "阿澄"] });
   expect(met.map(event => [event.target, event.label, event.evidence])).toEqual([
     ["闻舟", "遇见", "你遇见闻舟。"],

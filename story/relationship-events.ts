@@ -195,13 +195,16 @@ const hypothetical =
 const isDoubtful = (text: string): boolean => /[?？]/.test(text) || hypothetical.test(text);
 const isReliable = (sentence: string): boolean => sentence.length <= 2000 && !isDoubtful(sentence);
 
-/** A sentence keeps its marks. A numbered line is an offer to the player; its number's full stop ends no sentence. */
+/**
+ * A sentence keeps its marks, and has words beside them. A numbered line is an offer to the player; its number's full stop
+ * ends no sentence.
+ */
 function cutSentences(text: string): string[] {
   return text
     .split(/[\r\n\u2028\u2029；;]/)
     .flatMap(line => line.match(/\s*(?:\d+\.(?!\d))?[^。！？.!?]*(?:[。！？.!?][”」』]*)?/g) ?? [])
     .map(sentence => sentence.trim())
-    .filter(sentence => sentence && !/^\d+[.、]/.test(sentence));
+    .filter(sentence => /[^。！？.!?]/.test(sentence) && !/^\d+[.、]/.test(sentence));
 }
 
 function readSentence(sentence: string, people: Persons, log: EventLog): void {
