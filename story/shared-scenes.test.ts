@@ -23,7 +23,9 @@ test("a model tells in which scenes somebody took part, and they know nothing of
   const loose = async () => '{"scenes":[{"scene":1,"unseen":null},{"scene":2,"unseen":"0、2-3"}]}';
   expect((await readScenes(save, wen, 2, { chat: loose })).scenes.map(({ unseen }) => unseen)).toEqual([[], [0, 2, 3]]);
   // Novels call the player by name.
-  expect(chat.mock.calls[0]?.[0].messages[0]?.content).toContain("玩家是旅人");
+  const named = { ...save, identityFields: [{ label: "姓名", value: "林舟" }] };
+  await readScenes(named, wen, 3, { chat });
+  expect(chat.mock.lastCall?.[0].messages[0]?.content).toMatch(/玩家是旅人.*林舟/);
   const known = save.turns[1] && sceneAsKnown(save, save.turns[1], scenes[0]?.unseen);
   expect(known).toBe("你：我跟着他。\n他把铜哨放进你手心。");
   for (const unclear of ["他都在。", '{"scenes":[2]}', '{"scenes":[{"scene":"第2回合"},{"scene":9}]}'])

@@ -4,7 +4,7 @@ import { compactJson } from "../contract/compact-json";
 import type { Character, Save, Turn } from "../contract/library";
 import { recordsOf } from "../contract/loose-values";
 import type { OfferedScene, ScenesRead } from "../contract/play";
-import { aboutPerson, fullName, playerOf } from "./people";
+import { aboutPerson, fullName, playerNameIn, playerOf } from "./people";
 import { endOf, jsonIn, startOf, withoutMiddle } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { sceneAsRead } from "./world-scene";
@@ -95,7 +95,7 @@ export async function readScenes(
   const system = [
     `你为互动故事整理回忆：读下面的场景，找出「${name}」与玩家同场、亲身经历的那些。只依据正文。`,
     `${fullName(character)}：${about || "没有更多资料"}`,
-    `玩家是${playerOf(save)}，正文里的「你」也是玩家；${name}常常只写作「他」或「她」，请按上下文判断。`,
+    `玩家是${playerOf(save)}，正文里的「你」和「${playerNameIn(save)}」也是玩家；${name}常常只写作「他」或「她」，请按上下文判断。`,
     `每句前面是编号。同场的每个场景写一项：scene 是场景号，unseen 是其中${name}不可能知道的句子编号，即玩家或别人没有说出口的心思、瞒着${name}做的事、${name}不在时发生的事、还没有发生的选项、面板与数值。没有就写空列表。${name}不在场的场景不要写。`,
     `只返回 JSON：${example}`,
   ].join("\n");
