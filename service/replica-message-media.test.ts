@@ -125,6 +125,8 @@ test("the people of a scene are found by a model and kept for the book", async (
     { name: "林苇", appearance: "" },
   ];
   expect(await keep([{ name: "闻舟", appearance: "斗笠" }])).toEqual({ characters: replaced });
+  window.answer = ({ messages }) => (JSON.stringify(messages).includes("斗笠") ? "[]" : "没有人。");
+  expect(await post("characters", { action: "extract" })).toEqual({ characters: [] });
   const crowd = (from: number) =>
     Array.from({ length: 12 }, (_, index) => ({ name: `${from + index}`, appearance: "" }));
   for (let from = 0; from < 96; from += 12) await keep(crowd(from));

@@ -4,7 +4,7 @@ import { cloneTree } from "../contract/clone-tree";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { Book, Character, PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
-import { type Fields, fieldsOf, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import {
   LARGEST_MEDIUM,
@@ -135,11 +135,15 @@ function placedPicture({ found, data }: ReplyRequest): { type: string; url: stri
   return { type: cleanFile("image", item.url), url: item.url };
 }
 
-const mediaOf = ({ ctx, scope, found, scene }: ReplyRequest): MediaAnswer => ({
-  items: itemsOf(found.turn).filter(item => typeOf(item.kind, item.url) === item.type),
-  characters: (scope.preview?.draft ?? findPlayRecord(ctx, scope.book))?.sceneCharacters ?? [],
-  scene,
+const mediaOf = (request: ReplyRequest): MediaAnswer => ({
+  items: itemsOf(request.found.turn).filter(item => typeOf(item.kind, item.url) === item.type),
+  characters: savedPeople(request),
+  scene: request.scene,
 });
+
+/** Those whom the player has described for all pictures of a work. */
+const savedPeople = ({ ctx, scope }: ReplyRequest): ScenePerson[] =>
+  (scope.preview?.draft ?? findPlayRecord(ctx, scope.book))?.sceneCharacters ?? [];
 
 function changePeople(request: ReplyRequest): Promise<{ characters: ScenePerson[] }> {
   const { action } = request.data;
@@ -151,13 +155,20 @@ function changePeople(request: ReplyRequest): Promise<{ characters: ScenePerson[
 const instruction =
   "从用户提供的故事摘录中识别在场人物。只返回 JSON 数组，最多 12 项，每项包含 name 和 appearance 两个字符串。只写原文提到的外貌，未知留空。没有人物时返回 []。";
 
-async function extractPeople({ ctx, found, scene, signal }: ReplyRequest): Promise<{ characters: ScenePerson[] }> {
-  // A scene may call its people "he" and "she", and their looks stand where their author has described them.
-  const isNamed = ({ name, aliases }: Character) => [name, ...(aliases ?? [])].some(one => one && scene.includes(one));
-  const known = peopleAsTold(found.save)
-    // Of a long cast not all have room.
-    .toSorted((one, other) => Number(isNamed(other)) - Number(isNamed(one)))
-    .map(one => pick(one, ["name", "aliases", "identity", "description"]));
+async function extractPeople(request: ReplyRequest): Promise<{ characters: ScenePerson[] }> {
+  const { ctx, found, scene, signal } = request;
+  const isNamed = ({ name, aliases }: Pick<Character, "name" | "aliases">) =>
+    [name, ...(aliases ?? [])].some(one => one && scene.includes(one));
+  // A scene may call its people "he" and "she", and their looks stand where their author or the player has described them.
+  const known = [
+    ...savedPeople(request),
+    ...peopleAsTold(found.save).map(({ name, aliases, identity, description }) => ({
+      name,
+      aliases,
+      identity,
+      description,
+    })),
+  ].toSorted((one, other) => Number(isNamed(other)) - Number(isNamed(one)));
   const answer = await ctx.api.chat({
     purpose: "worlds",
     maxTokens: 1000 + ROOM_FOR_THOUGHTS,
