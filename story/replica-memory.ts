@@ -4,7 +4,7 @@ import { fieldsOf, numberOf, textOf } from "../contract/loose-values";
 import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
 import { peopleIn, personOfCard, playerOf } from "./people";
-import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
+import { endOf, startOf, withoutElements, withoutStates, withoutTags } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { relationshipPrompt } from "./replica-relationships";
 import { whatMatters } from "./what-matters";
@@ -195,9 +195,9 @@ function addLine(summary: string, latest: string): string {
   return endOf(lines.slice(-30).join("\n"), longestMemory.summary);
 }
 
-/** A turn's text in one plain line. */
+/** A turn's text in one plain line, without its figures, which are others by the time they are remembered. */
 function excerptOf(raw: string, units: number): string {
   // One after the other: a script may hold the text of a style element.
-  const text = withoutElements(withoutElements(startOf(raw, 16_000), ["script"]), ["style"]);
+  const text = withoutElements(withoutElements(withoutStates(startOf(raw, 16_000)), ["script"]), ["style"]);
   return startOf(withoutTags(text, 400).replace(/\s+/g, " ").trim(), units);
 }
