@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import type { Book, Save, Turn } from "../contract/library";
 import type { MessagesAnswer, TranscriptPreview } from "../contract/play";
 import { smallBook, smallSave } from "../story/fixtures";
+import { storyMessages } from "../story/world-engine";
 import { isGenerated } from "../story/world-scene";
-import { exportCode, importCode, writeCode } from "./replica-play-codes";
+import { exportCode, importCode, importTranscript, writeCode } from "./replica-play-codes";
 import { playWindow } from "./test-play";
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");
@@ -189,6 +190,15 @@ test("the code holds the messages for older readers", async () =>
       { query: "", answer: "灯\n\n1. 上船" },
     ],
   }));
+
+test("a model is told the beginning of a text file, and not another one that its book would draw", () => {
+  const book = smallBook({ siteConfig: { ai_opening_statements: "来了？" } });
+  const save = importTranscript(book, "抄本", [{ query: "", answer: "又是你？" }]);
+  expect(storyMessages(save, "走").flatMap(({ role, content }) => (role === "system" ? [] : content))).toEqual([
+    "又是你？",
+    "走",
+  ]);
+});
 
 test("a text file becomes one new conversation, whatever its book would add", async () => {
   const book: Partial<Book> = { siteConfig: { ai_opening_statements: "来了？" } };

@@ -289,8 +289,10 @@ function rebuild(save: Save, msgs: unknown[]): void {
 }
 
 function appendImportedTurn(save: Save, action: string, text: string, createdAt: string, isExact = false): void {
-  const [opening] = save.turns;
+  const [opening, ...imported] = save.turns;
   if (!opening) return;
+  // It has brought a beginning of its own, and another one may have been drawn for the save.
+  if (!action && imported.length === 0) opening.text = "";
   save.turns.push({
     ...cloneTree(opening),
     id: uid(),
