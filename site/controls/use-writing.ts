@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { isSameTree } from "../../contract/clone-tree";
 import { listen } from "../requests/listen";
+import { pageReader } from "../requests/site-token";
 import { useWords } from "./reader";
 import { change, usePart } from "./store";
 import { type Action, type Told, useAction } from "./use-action";
@@ -51,9 +52,11 @@ export function useWriting<Fields extends Record<string, unknown>>(
   };
   const others = (sent: Sent<Fields>[]) => store.state.sent.filter(one => !sent.includes(one));
   const sending = useAction(async () => {
+    const reader = pageReader();
     let notice: unknown;
     try {
-      for (let [next] = way; next; [next] = way) {
+      // What still waits when somebody else signs in is no word of theirs.
+      for (let [next] = way; next && reader === pageReader(); [next] = way) {
         notice = await send({ ...next.words, request_id: next.request_id });
         way.shift();
         change(store, { sent: others([next]) });

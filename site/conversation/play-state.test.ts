@@ -7,7 +7,7 @@ import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
 import { change } from "../controls/store";
 import { siteApi } from "../requests/site-api";
-import { storeSiteToken } from "../requests/site-token";
+import { changeReader, readSiteToken, storeSiteToken } from "../requests/site-token";
 import {
   ALL,
   beginConversation,
@@ -427,6 +427,21 @@ test("what somebody writes without a rest is kept too", async () => {
     await new Promise(done => setTimeout(done, 50));
   }
   expect(isKept()).toBe(true);
+});
+
+test("what was typed waits for its writer on every device when somebody else has signed in over it", async () => {
+  const play = await visit();
+  const own = readSiteToken();
+  const signIn = (token: string) => {
+    changeReader();
+    storeSiteToken(token);
+  };
+  setDraft(play, "等潮水退去");
+  signIn((await site.signIn("reader@example.com")).token);
+  await close(play);
+  signIn(own);
+  database.clear();
+  expect((await visit()).state.draft).toBe("等潮水退去");
 });
 
 test("what is said during a reply waits in the input", async () => {

@@ -3,7 +3,7 @@ import type { UnsentLine } from "../../contract/unsent-line";
 import { holdName, onceLeft } from "../requests/hold-name";
 import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-marks";
 import { apiRequest, RequestFailure } from "../requests/site-api";
-import { readSiteToken } from "../requests/site-token";
+import { pageReader } from "../requests/site-token";
 import { type Soon, soon } from "../requests/soon";
 import { draftKey, lineKey, type PlayPlace, placeFields } from "./play-place";
 
@@ -17,8 +17,8 @@ export interface OpenLine {
   readonly conversation: string;
   /** Where the words wait for the next page if this one ends before there is a conversation for them. */
   readonly behind: string;
-  /** Whose it is. Whoever signs out takes leave with it. */
-  readonly token: string;
+  /** Whose it is. They take leave with it, also when somebody else has signed in. */
+  readonly reader: ReturnType<typeof pageReader>;
   /** What the service is to know. Each change makes another record. */
   written: Written;
   /** What it has answered to last. */
@@ -53,7 +53,7 @@ export function openLine(place: PlayPlace, conversation = "", brought = "", behi
     place,
     conversation,
     behind,
-    token: readSiteToken(),
+    reader: pageReader(),
     written: { line: { name, at: 0, words: "", sent: [] } },
     isAsking: true,
     found: [],
@@ -149,13 +149,16 @@ async function tellAll(line: OpenLine): Promise<void> {
   else dropMark(markOf(line));
 }
 
-function tell({ place, conversation, token }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> {
+function tell(
+  { place, conversation, reader }: OpenLine,
+  fields: Partial<UnfinishedRequest>,
+): Promise<UnfinishedAnswer> {
   const body = { conversation_id: conversation, ...fields, ...placeFields(place) };
   return apiRequest("/conversations/unfinished", {
     method: "POST",
     body,
     keepalive: fields.isLeft,
-    ...(!readSiteToken() && { token }),
+    token: reader === pageReader() ? undefined : reader.token,
   });
 }
 

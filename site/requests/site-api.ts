@@ -1,7 +1,8 @@
 import type { Envelope, StreamEvent } from "../../contract/guest";
+import { keptBeside } from "../../contract/kept-beside";
 import { isRecord } from "../../contract/loose-values";
 import { failureText } from "../../kit/failures";
-import { readSiteToken } from "./site-token";
+import { pageReader, readSiteToken } from "./site-token";
 
 /** Why the service refused: its sentence, and the number by which callers tell refusals apart. */
 export class RequestFailure extends Error {
@@ -55,14 +56,12 @@ export const siteApi = {
   del: <Answer>(path: string, body?: unknown) => apiRequest<Answer>(path, { method: "DELETE", body }),
 };
 
-/** Ids of what was posted and hasn't been answered, by path and body. */
-const unanswered = new Map<string, string>();
-
-/** What somebody else has sent from this page is no business of the next one. */
-export const forgetRequests = (): void => unanswered.clear();
+/** Ids of what somebody has posted that hasn't been answered, by path and body. */
+const unansweredOf = keptBeside((_reader: object) => new Map<string, string>());
 
 /** The service recognises by its id what it has done before. Posted again after a lost answer, a request keeps its own. */
 async function postOnce<Answer>(path: string, body: object, signal?: AbortSignal): Promise<Answer> {
+  const unanswered = unansweredOf(pageReader());
   const request = `${path} ${JSON.stringify(body)}`;
   const request_id = unanswered.get(request) ?? crypto.randomUUID();
   unanswered.set(request, request_id);

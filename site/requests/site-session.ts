@@ -1,7 +1,14 @@
 import type { SignedIn, SiteUser } from "../../contract/online";
 import { claimMarks } from "./own-marks";
-import { apiRequest, describeRequestError, forgetRequests, onRefusal, type Refusal, RequestFailure } from "./site-api";
-import { dropDeadToken, onOtherToken, readSiteToken, storeSiteToken, takeStoredToken } from "./site-token";
+import { apiRequest, describeRequestError, onRefusal, type Refusal, RequestFailure } from "./site-api";
+import {
+  changeReader,
+  dropDeadToken,
+  onOtherToken,
+  readSiteToken,
+  storeSiteToken,
+  takeStoredToken,
+} from "./site-token";
 
 export interface SessionState {
   /** Null when nobody is signed in. In a guest window it is always the one local user. */
@@ -68,8 +75,8 @@ export function createSiteSession(show: (state: SessionState) => void): SessionA
   function decide(token: string, user: SiteUser | null): void {
     close();
     hasEnded = false;
+    if (user?.id !== state.user?.id) changeReader();
     if (token !== readSiteToken()) storeSiteToken(token || null);
-    if (user?.id !== state.user?.id) forgetRequests();
     if (user) claimMarks(user.id);
     set({ user, ready: true, failure: "", needsSignIn: false });
   }
