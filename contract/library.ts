@@ -275,7 +275,7 @@ export interface Save {
   checkpoints: Checkpoint[];
   /** The action being typed. */
   input?: string;
-  /** Where a branch was forked from, and the last name of that save. */
+  /** Where a branch was forked from, and the name of that save then. */
   parent?: { saveId: string; turnId: string; name: string };
   archived?: boolean;
   /** People whom the reader registered in this save. */

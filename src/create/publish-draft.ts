@@ -148,8 +148,6 @@ export function movedSave(save: Save, book: Book): Save {
     name: `${save.name} · v${book.version}`,
     createdAt: now,
     updatedAt: now,
-    // Whoever makes it wants to play on.
-    archived: false,
     parent: { saveId: save.id, turnId: latestTurn(save).id, name: save.name },
   };
 }

@@ -129,7 +129,11 @@ export function configureAppointment(office: OfficeContext, bondId: string, work
         role: entry(form, "role"),
         preference: entry(form, "preference"),
         connectionId: entry(form, "connection"),
-        plugins: entries(form, "plugin"),
+        // A skill that is off in this project isn't on offer there, and may be on again later.
+        plugins: [
+          ...entries(form, "plugin"),
+          ...(prior?.plugins.filter(id => !pluginEnabled(store, id, workspaceId)) ?? []),
+        ],
         sources: grants.filter(({ isTicked }) => isTicked).map(({ source }) => source),
       };
       await change(store, () => ({ appointments: updateAppointment(store, bondId, workspaceId, values, prior) }));

@@ -1,7 +1,10 @@
+// @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { OfficePost } from "../../contract/office";
 import { bond, connection, type Fixture, officeFixture } from "./fixtures";
 import { listCompanionJobs, makeCompanionTask, type PostValues, updateAppointment } from "./office-appointments";
+import { configureAppointment } from "./office-appointments-ui";
+import { officeContext } from "./office-context";
 
 const values = (more: Partial<PostValues> = {}): PostValues => ({
   name: " 会议纪要 ",
@@ -40,13 +43,19 @@ test("a post is changed only by who has seen it as it is", () => {
   expect(listCompanionJobs(ctx.db, "wen")[0]?.label).toBe("原工作区 · 周报");
 });
 
-test("a skill that is off in a project stays with its post for when it is on again", () => {
+test("a skill that is off in a project stays with its post for when it is on again", async () => {
   const fixture = officeFixture();
-  const { store } = fixture;
-  const post = hire(fixture, { plugins: ["outline", "numbers", "stats"] });
+  const { ctx, store } = fixture;
+  hire(fixture, { plugins: ["outline", "numbers", "stats"] });
   store.pluginScopes.w = { numbers: false };
-  const [changed] = updateAppointment(store, "wen", "w", values({ plugins: ["outline"] }), post);
-  expect(changed?.plugins).toEqual(["outline", "numbers"]);
+  const form = configureAppointment(
+    officeContext(ctx, store, () => {}),
+    "wen",
+    "w",
+  );
+  form.querySelector<HTMLInputElement>("[name=plugin][value=stats]")?.click();
+  form.querySelector("form")?.requestSubmit();
+  await expect.poll(() => store.appointments?.[0]?.plugins).toEqual(["outline", "numbers"]);
 });
 
 const refusedPosts: [more: Partial<PostValues>, workspaceId: string, error: string][] = [

@@ -56,8 +56,6 @@ export function updateAppointment(
     throw new Error("请检查岗位名称、职责和工作规范。");
   const length = values.sources.reduce((sum, source) => sum + (source.file ? 0 : source.text.length), 0);
   if (values.sources.length > 10 || length > 120_000) throw new Error("每个岗位最多授权 10 份材料、合计 12 万字。");
-  // A skill that is off in this project isn't on offer there, and may be on again later.
-  const off = current?.plugins.filter(id => !pluginEnabled(store, id, workspaceId)) ?? [];
   const post: OfficePost = {
     id: current?.id ?? crypto.randomUUID(),
     revision: (current?.revision ?? 0) + 1,
@@ -67,7 +65,7 @@ export function updateAppointment(
     role,
     preference,
     connectionId: values.connectionId,
-    plugins: [...values.plugins, ...off].filter(id => store.plugins.some(plugin => plugin.id === id)),
+    plugins: values.plugins.filter(id => store.plugins.some(plugin => plugin.id === id)),
     sources: structuredClone(values.sources),
   };
   const posts = store.appointments ?? [];

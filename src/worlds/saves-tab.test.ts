@@ -3,12 +3,12 @@ import { expect, test, vi } from "vitest";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { smallLibrary, smallSave } from "../../story/fixtures";
-import { branchFrom, invite } from "../../story/world-engine";
+import { invite } from "../../story/world-engine";
 import { renameSave, savesTab } from "./saves-tab";
 
-test("branches, companions and the novel of a save bear the name that it is given later", async () => {
+test("companions and the novel of a save bear the name that it is given later", async () => {
   const save = smallSave([{ encounters: ["wen"] }], { name: "第一次" });
-  const db = smallLibrary({ saves: [save, branchFrom(save, save.turns[0]?.id ?? "", "分支")] });
+  const db = smallLibrary({ saves: [save] });
   invite(db.bonds, save, "wen");
   db.settings.novelManuscripts = [{ saveId: save.id, title: "灯", source: save.name, chapters: [] }];
   const ctx = { db, writes: createWrites(db, async () => {}) } as unknown as PageContext;
@@ -18,7 +18,7 @@ test("branches, companions and the novel of a save bear the name that it is give
   if (name) name.value = "雨夜之后";
   document.querySelector<HTMLElement>("dialog [type=submit]")?.click();
   await vi.waitFor(() => expect(shown).toHaveBeenCalled());
-  expect([save.name, db.saves[1]?.parent?.name, db.bonds[0]?.saveName]).toEqual(["雨夜之后", "雨夜之后", "雨夜之后"]);
+  expect([save.name, db.bonds[0]?.saveName]).toEqual(["雨夜之后", "雨夜之后"]);
   // The save itself has been deleted.
   expect(String(savesTab(ctx, [], ""))).toContain("雨夜之后");
 });

@@ -110,16 +110,13 @@ export function renameSave(ctx: PageContext, save: Save, refresh: () => void): v
   dialog("重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
 }
 
-/** Branches, and people who were taken along, bear the name of the save that they come from: it may be gone some day. */
+/** People who were taken along bear the name of the save that they come from: it may be gone some day. */
 function nameAnew({ db, writes }: PageContext, save: Save, name: string): Promise<void> {
   return writes.turn(async writes => {
     refuseDeleted(save);
     // At once they go out in one write: all of them, or none.
     await Promise.all([
       writes.change(save, { name }),
-      ...db.saves.flatMap(branch =>
-        branch.parent?.saveId === save.id ? writes.change(branch, { parent: { ...branch.parent, name } }) : [],
-      ),
       ...db.bonds.filter(({ saveId }) => saveId === save.id).map(bond => writes.change(bond, { saveName: name })),
     ]);
   });
