@@ -1,4 +1,4 @@
-import { Marked, type Token, type Tokens } from "marked";
+import { Marked, type Token, Tokenizer, type Tokens } from "marked";
 import { asText, markdownRules } from "../../contract/markdown-rules";
 import { lineSetting } from "../../kit/text-language";
 
@@ -18,6 +18,11 @@ export const markdown = new Marked({
     ...markdownRules,
     // A line of strokes right below a paragraph parts scenes, and makes no heading of it.
     lheading: () => undefined,
+    // A sentence right below the choices that a model offers would be sent along with the last of them.
+    list(source) {
+      const [lines = ""] = /^(?:(?:[ \t　]+\S.*|[ \t]*|(?:[-*+]|\d{1,9}[.)])(?:[ \t].*)?)(?:\n|$))+/.exec(source) ?? [];
+      return Tokenizer.prototype.list.call(this, lines);
+    },
     // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
     tag(source) {
       const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];

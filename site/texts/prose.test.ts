@@ -62,8 +62,8 @@ test("an indented paragraph is no code, and one with a line of strokes below it 
     "<p>雾。</p>\n<hr>\n<p></p>\n<p>灯。</p>\n<p>===</p>\n",
   ));
 
-test("what stands right below a table or a quotation belongs to neither", () => {
+test("what stands right below a table, a quotation or a list belongs to none of them", () => {
   const below = (text: string) => markdown.parse(`${text}\n他笑了。`, { async: false }).split("\n").at(-2);
-  for (const text of ["| 名字 | 好感 |\n|---|---|\n| 闻舟 | 50 |", "> 快走。\n> 别回头。"])
+  for (const text of ["| 名字 | 好感 |\n|---|---|\n| 闻舟 | 50 |", "> 快走。\n> 别回头。", "1. 走\n   快走\n\n2. 留"])
     expect(below(text)).toBe("<p>他笑了。</p>");
 });
