@@ -17,6 +17,7 @@ export function renumberedChoices({
   // On the page it may be too far from view to be drawn. What stands in another document loads nothing.
   const { body } = document.implementation.createHTMLDocument();
   showMessage(body, texts.quickly(last.answer), { isArriving: true });
+  for (const end of body.querySelectorAll("br")) end.replaceWith("\n");
   const list = body.querySelector<HTMLOListElement>(":is(body, body > :last-child) > ol:last-child");
   // They aren't repeated below a reply to a corrected action.
   const open = last.answer.endsWith(choiceList(labels)) ? labels : [];
