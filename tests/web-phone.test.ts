@@ -37,6 +37,22 @@ test("the list of conversations doesn't cover why one couldn't be deleted", asyn
   await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).getByRole("button").tap();
 });
 
+test("why something failed is in sight, wherever it was pressed", async () => {
+  const { page, site, visit } = web;
+  const isSeen = () =>
+    page.getByRole("alert").evaluate(reason => {
+      const { left, top, width, height } = reason.getBoundingClientRect();
+      return reason.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+    });
+  await visit("/app/mist-harbor");
+  site.order("POST /apps/favorite", { refuse: [503, "现在太忙了。"], times: 1 });
+  const favourite = page.getByRole("button", { name: "收藏世界" });
+  // The lowest place where it can be pressed.
+  await favourite.evaluate(button => button.scrollIntoView({ block: "end" }));
+  await favourite.tap();
+  await expect.poll(isSeen).toBe(true);
+});
+
 test("the keyboard covers no reply", async () => {
   const { page, site, visit } = web;
   await visit("/play/mist-harbor");

@@ -19,17 +19,29 @@ export const Outcome = ({ of: { notice, failure }, holds = true }: OutcomeParts)
   </>
 );
 
+interface FailureParts {
+  text: string;
+  /** Nobody has pressed anything for it. */
+  isQuiet?: boolean;
+  children?: ReactNode;
+}
+
 /** Why something failed, and what can be done about it. Whoever must sign in first finds the way there and back. */
-export function Failure({ text, children }: { text: string; children?: ReactNode }) {
+export function Failure({ text, isQuiet, children }: FailureParts) {
   const [before, after] = text.split(SIGN_IN);
   return (
-    <span role="alert" className="ui-error l-action-error">
+    <span ref={isQuiet ? undefined : bringIntoView} role="alert" className="ui-error l-action-error">
       {before}
       {after !== undefined && <SignInLink />}
       {after}
       {children}
     </span>
   );
+}
+
+/** It may stand at the head of a long list, or under a phone's bar. Whoever has gone on reading stays where they are. */
+function bringIntoView(reason: HTMLElement | null): void {
+  if (navigator.userActivation?.isActive) reason?.scrollIntoView({ block: "nearest" });
 }
 
 const SIGN_IN = "请先登录";
