@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { RegexWorker } from "../../story/site-rewrite";
 import { createDisplayTexts, matchCgImages } from "./display-text";
 
@@ -24,6 +24,35 @@ test("plain rules are applied at once, and slow ones once for each text", async 
   expect([texts.find("雾灯"), texts.quickly("雾灯")]).toEqual([null, "灯"]);
   expect(await Promise.all([texts.complete("雾灯"), texts.complete("雾灯")])).toEqual(["雾灯。", "雾灯。"]);
   expect([texts.find("雾灯"), calls]).toEqual(["雾灯。", 1]);
+});
+
+test("the thread of a story that has been left ends", async () => {
+  vi.useFakeTimers();
+  let threads = 0;
+  class Thread implements RegexWorker {
+    onmessage: RegexWorker["onmessage"] = null;
+    onerror = null;
+    constructor() {
+      threads++;
+    }
+    postMessage({ text }: { text: string }) {
+      this.onmessage?.call(this as unknown as Worker, { data: text } as MessageEvent);
+    }
+    terminate() {
+      threads--;
+    }
+  }
+  vi.stubGlobal("Worker", Thread);
+  const texts = createDisplayTexts([rule("灯+")]);
+  await texts.complete("雾");
+  await texts.complete("灯");
+  expect(threads).toBe(1);
+  vi.runAllTimers();
+  expect(threads).toBe(0);
+  await texts.complete("船");
+  expect(threads).toBe(1);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
 });
 
 test("a reply calls up pictures by its words", () => {

@@ -14,10 +14,19 @@ export interface DisplayTexts {
 
 const REMEMBERED = 1000;
 
-/** One thread for all the texts. It ends only when a pattern holds it up. */
+/** Nobody says that a story has been left, and a browser lets its threads go on. */
+const REST_MS = 10_000;
+
+/** One thread for all the texts, until nothing has come for a while or a pattern holds it up. */
 function lastingWorker(): () => RegexWorker {
   let worker: Worker | null = null;
+  let rest: ReturnType<typeof setTimeout> | undefined;
+  const end = () => {
+    worker?.terminate();
+    worker = null;
+  };
   return () => {
+    clearTimeout(rest);
     worker ??= new Worker(new URL("../../story/site-regex-worker.ts", import.meta.url), { type: "module" });
     const thread = worker;
     let isDone = false;
@@ -33,9 +42,8 @@ function lastingWorker(): () => RegexWorker {
         thread.postMessage(data);
       },
       terminate() {
-        if (isDone) return;
-        thread.terminate();
-        worker = null;
+        if (isDone) rest = setTimeout(end, REST_MS);
+        else end();
       },
     };
     return call;
