@@ -39,9 +39,10 @@ export function Failure({ text, isQuiet, children }: FailureParts) {
   );
 }
 
-/** It may stand at the head of a long list, or under a phone's bar. Whoever has gone on reading stays where they are. */
+/** It may stand at the head of a long list, or under a phone's bar. Whoever has gone on reading or writing stays there. */
 function bringIntoView(reason: HTMLElement | null): void {
-  if (navigator.userActivation?.isActive) reason?.scrollIntoView({ block: "nearest" });
+  const isWriting = document.activeElement?.matches("input, textarea");
+  if (navigator.userActivation?.isActive && !isWriting) reason?.scrollIntoView({ block: "nearest" });
 }
 
 const SIGN_IN = "请先登录";

@@ -1,5 +1,6 @@
 import type { CSSProperties } from "react";
 import { Dialog } from "../controls/dialog";
+import { Failure } from "../controls/outcome";
 import { Button, TextButton, Tick } from "../controls/pieces";
 import { useMemory } from "./use-memory";
 
@@ -51,12 +52,11 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
           🧠 临时扩大记忆轮数（多带 4 轮历史上下文）
         </Tick>
         {failure && (
-          <p className="ui-error" role="alert">
-            {failure}
+          <Failure text={failure}>
             <TextButton disabled={reading.isBusy} onClick={() => void reading.run()}>
               重新读取
             </TextButton>
-          </p>
+          </Failure>
         )}
       </div>
       <footer>

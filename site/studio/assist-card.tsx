@@ -3,6 +3,7 @@ import { speak } from "../../kit/speak";
 import { ask } from "../controls/ask";
 import { useByokSelection } from "../controls/byok";
 import { beginAction, endAction } from "../controls/keep-focus";
+import { Failure } from "../controls/outcome";
 import { OwnModelSelect } from "../controls/own-models";
 import { Button, TextButton } from "../controls/pieces";
 import { useHost } from "../requests/host";
@@ -107,11 +108,7 @@ export const AssistWords = ({ notice, error }: { notice: string; error: string }
   <>
     {/* Only a region that was there before is read out when words come into it. */}
     <div role="status">{notice && <p className="st-notice">{notice}</p>}</div>
-    {error && (
-      <p className="ui-error" role="alert">
-        {error}
-      </p>
-    )}
+    {error && <Failure text={error} />}
   </>
 );
 

@@ -2,6 +2,7 @@ import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "rea
 import { useNavigate } from "react-router";
 import { type CreativeWork, type ImportPreview, MOST_TITLE_LETTERS } from "../../contract/works";
 import { LanguageOptions } from "../controls/language-picker";
+import { Failure } from "../controls/outcome";
 import { Button, TextButton, Tick } from "../controls/pieces";
 import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -135,15 +136,16 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
           {phase && say(phase)}
         </p>
         {error && (
-          <div role="alert" className="ui-error lip-fault">
-            {say(error.key)}
-            {error.detail && <small>{error.detail}</small>}
-            {error.key === "session_error" && signIn}
-            {!preview && file && error.key !== "session_error" && (
-              <TextButton disabled={isBusy} onClick={() => void read(file)}>
-                {t("ip.action.retry")}
-              </TextButton>
-            )}
+          <div className="lip-fault">
+            <Failure text={say(error.key)}>
+              {error.detail && <small>{error.detail}</small>}
+              {error.key === "session_error" && signIn}
+              {!preview && file && error.key !== "session_error" && (
+                <TextButton disabled={isBusy} onClick={() => void read(file)}>
+                  {t("ip.action.retry")}
+                </TextButton>
+              )}
+            </Failure>
           </div>
         )}
         <p className="l-muted lip-private">{say("private_notice")}</p>
