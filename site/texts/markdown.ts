@@ -20,7 +20,8 @@ export const markdown = new Marked({
     lheading: () => undefined,
     // A sentence right below the choices that a model offers would be sent along with the last of them.
     list(source) {
-      const [lines = ""] = /^(?:(?:[ \t　]+\S.*|[ \t]*|(?:[-*+]|\d{1,9}[.)])(?:[ \t].*)?)(?:\n|$))+/.exec(source) ?? [];
+      const [lines = ""] =
+        /^(?= {0,3}[-*+\d])(?:(?:[ \t　]+\S.*|[ \t]*|(?:[-*+]|\d{1,9}[.)])(?:[ \t].*)?)(?:\n|$))+/.exec(source) ?? [];
       return Tokenizer.prototype.list.call(this, lines);
     },
     // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
