@@ -138,7 +138,7 @@ async function loadPlayApp(place: PlayPlace): Promise<{ app: WorldApp; isPrivate
 export async function refreshWorld(play: Play): Promise<void> {
   const { visit } = play;
   const answer = await loadPlayApp(play.place).catch(() => null);
-  if (answer && play.visit === visit) change(play, { world: answer.app });
+  if (answer && play.visit === visit && play.state.world) change(play, { world: answer.app });
 }
 
 /** Without the list, the settings decide which model writes. */
@@ -440,8 +440,6 @@ export async function meetOthers(play: Play): Promise<void> {
   const holds = sameView(play);
   void loadModels(play);
   void loadPreferences(play);
-  // What a draft is called comes with its version.
-  if (!play.place.isPreview) void refreshWorld(play);
   const latest = askLatest(play);
   try {
     const conversations = await listConversations(play);

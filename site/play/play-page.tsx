@@ -3,7 +3,7 @@ import { useLocation, useNavigate, useParams, useSearchParams } from "react-rout
 import { Button, ButtonLink } from "../controls/pieces";
 import { usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
-import { beginAnew, openConversation } from "../conversation/conversations";
+import { beginAnew, openConversation, refreshWorld } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords, withoutWords } from "../conversation/play-place";
 import { createPlay, type Manner, type Play, playing } from "../conversation/play-state";
 import { useVisit } from "../conversation/use-visit";
@@ -51,6 +51,8 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   // A reply ends with its window. An online service finishes it for whoever comes back.
   useUnsaved(isReading && !!host.application);
   useEffect(() => host.application?.onSave(id => void openConversation(play, id)), [host, play]);
+  // What a draft is called comes with its version. All of a world's settings come too, which is too much for each reply.
+  useEffect(() => (play.place.isPreview ? undefined : listen({ focus: () => void refreshWorld(play) })), [play]);
   const isMissing = !world && !!alert;
   useEffect(
     () => (isMissing ? listen({ online: () => void beginAnew(play, play.state.draft) }) : undefined),
