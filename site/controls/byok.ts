@@ -80,7 +80,7 @@ export function useByokSelection(type: Kind = "text"): ByokSelection {
     eff:
       items.find(({ id }) => id === chosen) ??
       items[0] ??
-      (on && chosen && !list.value ? unlisted(chosen, type) : undefined),
+      (chosen && (list.isLoading || list.failure) ? unlisted(chosen, type) : undefined),
     setSel: id => setSelectedByokId(id, type),
     refresh: list.reload,
   };
