@@ -61,7 +61,8 @@ export function ConversationList({ play, question, findLoss, sign, isComplete = 
 
   const remove = useAction(async (id: string) => {
     const loss = (await findLoss?.(id)) ?? "";
-    if (await ask(question + loss, "删除会话")) await deleteConversation(play, id);
+    if (!(await ask(question + loss, "删除会话"))) return;
+    await deleteConversation(play, id);
     // In narrow windows this lies over the words that say why it failed.
     if (play.state.alert) onClose();
   });
