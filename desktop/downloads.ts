@@ -11,6 +11,7 @@ export async function saveDownload(
   { name, path, size }: Download,
 ): Promise<void> {
   try {
+    if (!path) throw new Error("请检查磁盘空间，然后重新导出。");
     if (size > MAX_BYTES) throw new Error("文件超过 64 MiB。");
     const target = await selectSave(desktop, name, [extname(name).slice(1)]);
     if (target) await writeWholeFile(target, await readFile(path));

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Readable } from "node:stream";
@@ -442,7 +442,7 @@ test("a page with unsaved work is left only when the user agrees", async () => {
 test("a file that a page has made is handed over under its name; others can't be downloaded", async () => {
   const taken: [name: string, size: number, start: string][] = [];
   const takeDownload = async ({ name, path, size }: Download) => {
-    taken.push([name, size, readFileSync(path, "utf8").slice(0, 6)]);
+    taken.push([name, size, path && readFileSync(path, "utf8").slice(0, 6)]);
   };
   const window = await openWindow({ takeDownload });
   const offer = (to: OpenWindow, address: string, name: string) =>
@@ -458,7 +458,15 @@ test("a file that a page has made is handed over under its name; others can't be
     ["第一章：雾.txt", 6, "雾港"],
     ["潮声 📖.ltworld", 2 ** 26, "潮xxxxx"],
   ]);
-  await until(() => readdirSync(join(dataFolder, "web", "downloads")).length === 0);
+  const folder = join(dataFolder, "web", "downloads");
+  await until(() => readdirSync(folder).length === 0);
+  // Nobody waits for a file that the browser couldn't write.
+  rmSync(folder, { recursive: true });
+  writeFileSync(folder, "");
+  await offer(window, '"data:,x"', "没有地方.txt");
+  await until(() => taken.length === 3);
+  expect(taken.at(-1)).toEqual(["没有地方.txt", 0, ""]);
+  rmSync(folder);
   await window.destroy();
 });
 

@@ -23,10 +23,9 @@ export async function receiveDownloads(
   });
   browser.on("Browser.downloadProgress", ({ guid, state }) => {
     if (state === "inProgress") return;
-    const path = join(folder, guid);
     const download = underway.get(guid);
     underway.delete(guid);
-    void handOver(path, state === "completed" ? download : undefined);
+    void handOver(join(folder, guid), state === "completed", download);
   });
   await browser.send("Browser.setDownloadBehavior", {
     behavior: "allowAndName",
@@ -35,9 +34,10 @@ export async function receiveDownloads(
   });
 }
 
-async function handOver(path: string, download?: { name: string; take: TakeDownload }): Promise<void> {
+async function handOver(path: string, isWhole: boolean, download?: { name: string; take: TakeDownload }) {
   try {
-    if (download) await download.take({ name: download.name, path, size: (await stat(path)).size });
+    const file = isWhole ? { path, size: (await stat(path)).size } : { path: "", size: 0 };
+    await download?.take({ name: download.name, ...file });
   } catch (error) {
     console.error(error);
   } finally {

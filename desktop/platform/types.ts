@@ -132,7 +132,7 @@ export interface WindowOptions {
 export interface Download {
   /** As the page proposes it. */
   name: string;
-  /** A temporary file, which goes when takeDownload has settled. */
+  /** A temporary file, which goes when takeDownload has settled. Empty when it couldn't be written, as on a full disk. */
   path: string;
   /** In bytes. */
   size: number;
