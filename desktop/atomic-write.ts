@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promises";
-import { basename, dirname, extname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
 /** The longest file name that all common file systems take. */
@@ -77,8 +77,9 @@ function temporaryBeside(filename: string): string {
 
 /** What a file is to be called, if need be with fewer signs before its type. */
 export function fittingName(name: string): string {
-  const type = extname(name);
-  return shorten(basename(name, type), MAX_NAME_BYTES - Buffer.byteLength(type)) + type;
+  // What follows a full stop in a title is no type.
+  const [type = ""] = /\.\w{1,20}$/.exec(name) ?? [];
+  return shorten(basename(name, type), MAX_NAME_BYTES - type.length) + type;
 }
 
 function shorten(name: string, bytes: number): string {

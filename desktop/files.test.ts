@@ -17,11 +17,15 @@ test.each(cases)("what is saved as %s lies there as %s", async (typed, saved) =>
   expect(await selectSave(desktop, "", ["ltbackup"])).toBe(join(folder, saved));
 });
 
-test("a file that is named after something with a long name can be written", async () => {
+const long = "雾".repeat(250);
+test.each([
+  [`${long}-聊天记录.txt`, ["txt"]],
+  [`卷一.${long}`, []],
+])("a file that is to be called %s can be written", async (title, types) => {
   const askForPath = async ({ name = "" }: FileQuestion) => join(folder, name);
-  const path = await selectSave({ askForPath }, `${"雾".repeat(250)}-聊天记录.txt`, ["txt"]);
+  const path = await selectSave({ askForPath }, title, types);
   await writeWholeFile(path ?? "", "雾");
-  expect(path).toMatch(/雾\.txt$/);
+  expect(path).toMatch(types.length ? /雾\.txt$/ : /雾$/);
 });
 
 test("a file whose name was typed without its extension is replaced only once the dialog has asked", async () => {
