@@ -32,21 +32,13 @@ export function fieldValues(raw: unknown): Map<string, string> {
   return fields;
 }
 
-/**
- * What the player said of themselves, under every name by which an author may call it. Who has moved on to a newer edition
- * wasn't asked all that it asks.
- */
+/** What the player said of themselves, under every name by which an author may call it. */
 function identityInputs({ identity, identityFields = [], book }: Save): Map<string, string> {
   const asked = book.identityFields ?? [];
-  const inputs = new Map<string, string>();
-  const add = (value: unknown, ...keys: (string | undefined)[]) => {
-    for (const key of keys) if (key) inputs.set(key, textOf(value));
-  };
-  for (const { id, sourceKey, label, defaultValue } of asked) add(defaultValue, id, sourceKey, label);
-  add(identity, "identity");
+  const inputs = new Map([["identity", textOf(identity)]]);
   for (const { id, label, value } of identityFields) {
     const field = asked.find(one => one.id === id) ?? asked.find(one => one.label === label);
-    add(value, id, field?.id, field?.sourceKey, label);
+    for (const key of [id, field?.id, field?.sourceKey, label]) if (key) inputs.set(key, textOf(value));
   }
   return inputs;
 }
@@ -66,8 +58,16 @@ export function playerOf(save: Save): string {
   return isName && role && role !== identity ? `${role}，名叫${identity}` : identity;
 }
 
-/** Puts what the player said of themselves into an author's texts. */
-export const identityFiller = (save: Save): ReturnType<typeof templateFiller> => templateFiller(identityInputs(save));
+/**
+ * Puts what the player said of themselves into an author's texts. Who has moved on to a newer edition wasn't asked all that it
+ * asks.
+ */
+export function identityFiller(save: Save): ReturnType<typeof templateFiller> {
+  const inputs = identityInputs(save);
+  for (const { id, sourceKey, label, defaultValue = "" } of save.book.identityFields ?? [])
+    for (const key of [id, sourceKey, label]) if (key && !inputs.has(key)) inputs.set(key, defaultValue);
+  return templateFiller(inputs);
+}
 
 /** Everybody whom a save knows, as their author describes them to this player. */
 export function peopleAsTold(save: Save): Character[] {

@@ -123,6 +123,14 @@ const changes: [what: string, change: (save: Save, turn: Turn) => void, labels: 
     },
     ["救下"],
   ],
+  [
+    "the player's name, for which a newer edition asks",
+    save => {
+      save.book.identityFields = [{ id: "f", label: "姓名", defaultValue: "旅人" }];
+      save.identity = "林苇";
+    },
+    ["救下"],
+  ],
 ];
 for (const [what, change, labels] of changes)
   test(`a turn is read again after a change of ${what}`, () => {
