@@ -4,6 +4,7 @@ import type {
   ApiConfiguration,
   Checkin,
   CheckinCalendar,
+  DaySpending,
   Decor,
   Draw,
   MedalWall,
@@ -17,6 +18,7 @@ import type {
 import type { UploadAnswer } from "../../contract/studio";
 import { startModelService } from "../../stand-in/model-service";
 import { prizes } from "../content/account";
+import { bookPoints } from "../readers/ledger";
 import { startSite, type Visitor } from "../start";
 
 const site = await startSite();
@@ -39,6 +41,13 @@ test("there is something in every list at the start, and the balances add up", a
   const { milestones } = await reader.get<Referral>("/user/referral");
   expect(milestones.map(one => one.awarded)).toEqual([true, false, false]);
   expect(prizes.reduce((sum, one) => sum + one.probability, 0)).toBe(100);
+});
+
+test("no day's spending is below nothing when points come back after midnight", async () => {
+  const user = site.site.people.users.get((await me(other)).id);
+  if (user) bookPoints(site.site.ledger, user, 24, "refund");
+  const { items } = await other.get<{ items: DaySpending[] }>("/user/exp-stat");
+  expect(items[0]?.chat).toBe(0);
 });
 
 test("a profile takes only what is sent, and all of that or nothing", async () => {

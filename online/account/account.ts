@@ -129,6 +129,7 @@ function spendingOf({ ledger }: Records, user: User): DaySpending[] {
       spent.set(dayOf(created_at), (spent.get(dayOf(created_at)) ?? 0) - delta);
   return Array.from({ length: SHOWN_DAYS }, (_day, ago) => {
     const d = dayOf(Date.now() / 1000 - ago * 86_400);
-    return { d, chat: spent.get(d) ?? 0 };
+    // It can come back after midnight.
+    return { d, chat: Math.max(spent.get(d) ?? 0, 0) };
   });
 }
