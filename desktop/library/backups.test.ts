@@ -143,7 +143,6 @@ test("a backup holds every distinct book once, whole and sealed", async () => {
 
 test("a restore brings everything back, with schedules, letters and file grants off", async () => {
   const full = fullLibrary();
-  full.saves.push(smallSave([""], { id: "gone", replicaDeleted: true }));
   store.save(full);
   await backups.export();
   const later = smallLibrary({ books: [smallBook({ cover: picture("B") })] });

@@ -100,7 +100,7 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
         token,
         name: basename(path),
         books: books.length,
-        saves: saves.filter(save => !save.replicaDeleted).length,
+        saves: saves.length,
         bonds: bonds.length,
         drafts: drafts.length,
       };
