@@ -23,24 +23,16 @@ export function RefreshDialog({ play, message, free, onClose }: DialogParts) {
       <div className="dlg-body">
         <p>重新生成这条回复，请选择：</p>
         <div className="l-ways">
-          {play.ownModel ? (
-            <button type="button" onClick={() => refresh("points")}>
-              🌐 使用自定义接口（不扣积分）
-            </button>
-          ) : (
-            <>
-              <button type="button" onClick={() => refresh("card")}>
-                🃏 刷新卡刷新（不扣积分）
-                <small>
-                  当前持有 {free?.refresh_cards ?? 0} 张刷新卡
-                  {(free?.level ?? 0) >= REFRESHES_FREELY && " · 你已解锁无限刷新"}
-                </small>
-              </button>
-              <button type="button" onClick={() => refresh("points")}>
-                💰 积分刷新（按模型正常计费）
-              </button>
-            </>
-          )}
+          <button type="button" onClick={() => refresh("card")}>
+            🃏 刷新卡刷新（不扣积分）
+            <small>
+              当前持有 {free?.refresh_cards ?? 0} 张刷新卡
+              {(free?.level ?? 0) >= REFRESHES_FREELY && " · 你已解锁无限刷新"}
+            </small>
+          </button>
+          <button type="button" onClick={() => refresh("points")}>
+            💰 积分刷新（按模型正常计费）
+          </button>
         </div>
       </div>
       <footer>
