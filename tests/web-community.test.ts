@@ -413,10 +413,11 @@ test("half a post is back in the tab where it was written when its author signs 
   const token = await elsewhere.evaluate(() => localStorage.getItem("brightmoor_token") ?? "");
   await elsewhere.evaluate(() => localStorage.removeItem("brightmoor_token"));
   await title.waitFor({ state: "detached" });
-  await page.getByRole("link", { name: "登录后可评论" }).waitFor();
+  const signIn = page.getByRole("link", { name: "登录后可评论" });
+  await signIn.waitFor();
   // It lies behind others, and is a little slower.
   await writing.route("**/api/auth/me", async route => {
-    await new Promise(done => setTimeout(done, 200));
+    await signIn.waitFor({ state: "detached" });
     await route.continue();
   });
   await elsewhere.evaluate(token => localStorage.setItem("brightmoor_token", token), token);

@@ -60,7 +60,7 @@ test("what is written while the look is being read anew stays", async () => {
   await screen.after(() => document.querySelector<HTMLElement>("dialog [data-confirm]")?.click());
   await screen.after(() => write("站点标题", "夜"));
   await screen.after(() => answer.come());
-  await screen.after(() => new Promise(done => setTimeout(done, 20)));
+  await vi.waitFor(() => expect(document.querySelector("[aria-busy=true]")).toBeNull());
   expect(field("站点标题")?.value).toBe("夜");
 });
 
