@@ -8,7 +8,6 @@ import { ButtonLink, TextButton } from "../controls/pieces";
 import { useAction, useTold } from "../controls/use-action";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
-import { useSession } from "../requests/session";
 import { isVideoUrl } from "../requests/uploads";
 import { WorldCover } from "../worlds/world-cover";
 import { WorldIcon } from "../worlds/world-icon";
@@ -41,7 +40,6 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, ...parts }
   const { name, summary, tags, cover, char_card, mode, is_favorite, is_like, is_follow, creator } = world;
   const { play_count, rating_count, rating_sum, fav_count } = world;
   const isThere = !world.is_deleted;
-  const { user } = useSession();
   const told = useTold();
   const [favorite, like, follow, report] = [
     useAction(parts.onFavorite, told),
@@ -106,7 +104,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, ...parts }
           )}
         </div>
         <div className="ui-actions l-hero-quiet">
-          {creator?.id && creator.id !== user?.id && (
+          {creator?.id && (
             <ActionButton className="text" action={follow}>
               {text(is_follow ? "following" : "follow")}
             </ActionButton>
