@@ -12,7 +12,7 @@ const keyOf = (work: ReadWork): string => `ltxy-reading-v1:${work.id}`;
 export function saveReadingPosition(work: ReadWork, chapter: number, read = 0): void {
   const revision = work.revision_id ?? work.published_revision_id ?? "";
   const title = work.content.chapters?.[chapter]?.title;
-  remember(keyOf(work), JSON.stringify({ work: work.id, revision, chapter, title, ...(read > 0 && { read }) }));
+  remember(keyOf(work), JSON.stringify({ work: work.id, revision, chapter, ...(read > 0 && { read, title }) }));
 }
 
 /** How far down this chapter the reader stopped; 0 in any other. */
