@@ -129,6 +129,16 @@ test("the system speaks where the service that did has been removed", async () =
   }
 });
 
+test("the assistant's window knows from the start who only writes", async () => {
+  const bond: Bond = { ...met(), speechMode: "text" };
+  const { ctx } = contextOf([bond]);
+  const openCompanion = vi.fn(async (_profile: object) => {});
+  Object.assign(ctx.api, { onCompanion: vi.fn(), onCompanionAbort: vi.fn(), openCompanion });
+  connectCompanion(ctx, () => {});
+  await ctx.openCompanion?.(bond.id);
+  expect(openCompanion.mock.lastCall?.[0]).toMatchObject({ muted: true });
+});
+
 test("a memory and the message that it was kept from go out together, and a corrected one stays corrected", () => {
   const bond = met();
   const message = { id: "m", role: "user" as const, text: "下次我带绿灯来。" };

@@ -87,8 +87,8 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
     appointments: ctx.companionOffice?.positions(id) ?? [],
     lastTask: ctx.companionOffice?.lastTask(id),
     hasOffice: !!ctx.companionOffice,
-    ...audioProfile(ctx, bond),
     ...appearanceOf(ctx.db.settings),
+    ...audioProfile(ctx, bond),
   };
 }
 
