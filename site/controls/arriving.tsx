@@ -51,7 +51,7 @@ export function Missing({ of: { failure, reload } }: { of: Pick<Loaded<unknown>,
   const { retry } = use(WordingContext);
   if (!failure) return null;
   return (
-    <Failure text={failure} isQuiet>
+    <Failure text={failure}>
       <TextButton onClick={() => void reload()}>{retry}</TextButton>
     </Failure>
   );

@@ -19,18 +19,11 @@ export const Outcome = ({ of: { notice, failure }, holds = true }: OutcomeParts)
   </>
 );
 
-interface FailureParts {
-  text: string;
-  /** Nobody has pressed anything for it. */
-  isQuiet?: boolean;
-  children?: ReactNode;
-}
-
 /** Why something failed, and what can be done about it. Whoever must sign in first finds the way there and back. */
-export function Failure({ text, isQuiet, children }: FailureParts) {
+export function Failure({ text, children }: { text: string; children?: ReactNode }) {
   const [before, after] = text.split(SIGN_IN);
   return (
-    <span ref={isQuiet ? undefined : bringIntoView} role="alert" className="ui-error l-action-error">
+    <span ref={bringIntoView} role="alert" className="ui-error l-action-error">
       {before}
       {after !== undefined && <SignInLink />}
       {after}
