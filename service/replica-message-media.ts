@@ -4,7 +4,7 @@ import { cloneTree } from "../contract/clone-tree";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { Book, Character, PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
-import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../contract/loose-values";
+import { type Fields, fieldsOf, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import {
   LARGEST_MEDIUM,
@@ -160,15 +160,9 @@ async function extractPeople(request: ReplyRequest): Promise<{ characters: Scene
   const isNamed = ({ name, aliases }: Pick<Character, "name" | "aliases">) =>
     [name, ...(aliases ?? [])].some(one => one && scene.includes(one));
   // A scene may call its people "he" and "she", and their looks stand where their author or the player has described them.
-  const known = [
-    ...savedPeople(request),
-    ...peopleAsTold(found.save).map(({ name, aliases, identity, description }) => ({
-      name,
-      aliases,
-      identity,
-      description,
-    })),
-  ].toSorted((one, other) => Number(isNamed(other)) - Number(isNamed(one)));
+  const known = [...savedPeople(request), ...peopleAsTold(found.save)]
+    .toSorted((one, other) => Number(isNamed(other)) - Number(isNamed(one)))
+    .map(one => pick(one, ["name", "appearance", "aliases", "identity", "description"]));
   const answer = await ctx.api.chat({
     purpose: "worlds",
     maxTokens: 1000 + ROOM_FOR_THOUGHTS,
