@@ -16,9 +16,7 @@ import { replaceWords, setAppField, setConfigField } from "./work-editor";
 function Readers() {
   const editor = useEditor();
   const goal = useWork(({ app }) => app.tip_goal);
-  const path = useWork(({ app }) =>
-    app.char_card && app.public_status === "published" ? "/xiyu?character=" : "/play/",
-  );
+  const path = useWork(({ app }) => (app.char_card && app.status === "published" ? "/xiyu?character=" : "/play/"));
   const { application } = useHost();
   const copying = useAction(async (address: string) => {
     await copy(address);
