@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { useLocation, useNavigate } from "react-router";
 import type { ForumPost, ForumSection } from "../../contract/online";
 import { calendarDay } from "../../kit/dates";
-import { Arriving, Missing } from "../controls/arriving";
+import { Arriving } from "../controls/arriving";
 import { SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
@@ -122,7 +122,6 @@ export function Forum({ name }: { name: string }) {
               <SignInLink className="wr-btn primary">发帖</SignInLink>
             )}
           </div>
-          <Missing of={sections} />
           <Activity mode={isWriting ? "visible" : "hidden"}>
             <ComposeForm
               ref={title}

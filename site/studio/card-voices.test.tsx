@@ -48,19 +48,3 @@ test("whoever takes a voice of theirs reads no more that a recording was too lar
   await screen.press("使用");
   expect(editor.state).toMatchObject({ notice: "已使用音色 tide…", error: "" });
 });
-
-test("a voice that can't be heard says so", async () => {
-  const items = [{ voice_id: "tide", preview_url: "/gone.mp3" }];
-  vi.stubGlobal("fetch", async () => Response.json({ code: 0, data: { items } }));
-  const screen = createScreen();
-  await screen.draw(
-    <EditorContext value={editorWith()}>
-      <CardVoices />
-    </EditorContext>,
-  );
-  await screen.press("▶");
-  await screen.after(() => document.querySelector("audio")?.dispatchEvent(new Event("error")));
-  expect(screen.text()).toContain("这段试听无法播放。");
-  await screen.press("▶");
-  expect(screen.text()).not.toContain("这段试听无法播放。");
-});

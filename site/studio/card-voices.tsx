@@ -38,9 +38,8 @@ export function CardVoices() {
 
   function playVoicePreview(address: string | undefined): void {
     if (!player.current || !address) return;
-    changeVoice(editor, { failure: "" });
     player.current.src = address;
-    player.current.play().catch(() => {}); // `onError` tells what can't be played
+    player.current.play().catch(() => {});
   }
 
   const isBusy = !!making.work;
@@ -100,7 +99,7 @@ export function CardVoices() {
       <Outcome of={making} />
       <VoiceLibrary voices={voices} onPlay={playVoicePreview} onUse={choose} />
       {/* biome-ignore lint/a11y/useMediaCaption: a voice says a sentence that stands beside it */}
-      <audio ref={player} hidden onError={() => changeVoice(editor, { failure: "这段试听无法播放。" })} />
+      <audio ref={player} hidden />
     </Field>
   );
 }
