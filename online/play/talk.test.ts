@@ -47,11 +47,11 @@ test("what is asked for twice at once is paid once, and nothing is spoken on cre
 test("speech for a part of a point a unit costs whole points, as it says before", async () => {
   const model = site.site.models.find(one => one.model === "speech-2.8-turbo");
   Object.assign(model ?? {}, { price: 0.07 });
-  const speech = { text: "船在。", voice_id: "male-qn-qingse", model: "speech-2.8-turbo" };
+  const speech = { text: "潮".repeat(50), voice_id: "male-qn-qingse", model: "speech-2.8-turbo" };
   const before = await pointsOf(reader);
-  expect(await reader.post("/tts/quote", speech)).toMatchObject({ cost: 1 });
-  await reader.post("/tts", { ...speech, max_cost: 1 });
-  expect(await pointsOf(reader)).toBe(before - 1);
+  expect(await reader.post("/tts/quote", speech)).toMatchObject({ cost: 7 });
+  await reader.post("/tts", { ...speech, max_cost: 7 });
+  expect(await pointsOf(reader)).toBe(before - 7);
 });
 
 test("speech that fails costs nothing, and isn't counted among the day's spending", async () => {
