@@ -7,6 +7,11 @@ import { endOrders, meshDialog, portraitDialog } from "./bond-appearance";
 
 afterEach(() => document.querySelector("dialog")?.close());
 
+const settings = {
+  connections: [{ id: "easel" }],
+  mediaModels: { image: { connectionId: "easel", model: "painter" } },
+};
+
 /** Both jobs would be paid for. */
 const answers: [what: string, failure: string, isOffered: boolean][] = [
   ["whose job the service has forgotten", FIGURE_GONE, true],
@@ -47,7 +52,6 @@ test("whoever closes the dialog during an order and opens it again reads there h
 
 test("whoever closes the dialog during a painting is told that it has ended with that", () => {
   const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
-  const settings = { mediaModels: { image: { model: "painter" } } };
   const paint = vi.fn((_request: { signal: AbortSignal }) => new Promise(() => {}));
   const toast = vi.fn();
   const ctx = { db: { bonds: [bond], settings }, api: { generateMessageMedia: paint }, toast };
@@ -62,7 +66,7 @@ test("whoever closes the dialog during a painting is told that it has ended with
 
 test("what is written about a look once its portrait is painted is taken with that", async () => {
   const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
-  const db = { bonds: [bond], settings: { mediaModels: { image: { model: "painter" } } } };
+  const db = { bonds: [bond], settings };
   const api = { generateMessageMedia: async () => ({ dataUrl: "data:image/png;base64,AA==" }) };
   const writes = { change: async (target: Bond, patch: Partial<Bond>) => void Object.assign(target, patch) };
   portraitDialog({ db, api, writes, save: async () => {} } as unknown as PageContext, bond, () => {});
@@ -104,7 +108,6 @@ test("a window that closes waits for a figure that is being ordered", async () =
 
 test("whoever orders a portrait by keyboard goes on at its button", async () => {
   const bond = { id: "b", character: { id: "wen", name: "闻舟" } } as unknown as Bond;
-  const settings = { mediaModels: { image: { model: "painter" } } };
   const api = { generateMessageMedia: async () => ({ dataUrl: "data:image/png;base64,AA==" }) };
   portraitDialog({ db: { bonds: [bond], settings }, api } as unknown as PageContext, bond, () => {});
   const draw = document.querySelector<HTMLButtonElement>("[data-draw]");

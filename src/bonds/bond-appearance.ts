@@ -1,5 +1,5 @@
 import type { Bond, FigureTask } from "../../contract/library";
-import { FIGURE_GONE, MESHY_BASE_URL } from "../../contract/model-address";
+import { FIGURE_GONE, MESHY_BASE_URL, usableMediaModel } from "../../contract/model-address";
 import { holdFocus, keepEntries, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { html } from "../../kit/markup";
@@ -12,7 +12,7 @@ const lookOf = ({ appearance, character }: Bond): string => appearance || charac
 
 /** Has a portrait painted, which the user may take as the contact's picture. */
 export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void): void {
-  if (!ctx.db.settings.mediaModels?.image?.model) {
+  if (!usableMediaModel(ctx.db.settings, "image")) {
     ctx.openSettings("models");
     ctx.toast("先选择图片服务并填写图像模型名称。");
     return;

@@ -283,11 +283,11 @@ export function composerActs(page: OfficePage): Acts {
 }
 
 async function launch(page: OfficePage): Promise<void> {
-  const { ctx, store } = page;
+  const { ctx, store, change } = page;
   const { workspaceId } = store;
   const launched: OfficeTask[] = [];
   // A second click finds a fresh draft, whose empty goal is refused.
-  await ctx.writes.change(store, () => {
+  await change(store, () => {
     const task = createTask(taskInputs(ctx.db.settings, store, draftOf(store, workspaceId)));
     launched.push(task);
     const drafts = { ...store.drafts, [workspaceKey(workspaceId)]: freshDraft() };

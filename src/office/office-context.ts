@@ -31,10 +31,8 @@ export function officeContext(ctx: PageContext, store: Office, render: () => voi
     popup: (title, body, submitLabel, onSubmit) => dialog(title, body, onSubmit, submitLabel),
     ask: ctx.api.office ?? withoutHost,
     draft: () => draftOf(store, store.workspaceId),
-    async change(target, patch) {
-      await ctx.writes.change(target, patch);
-      render();
-    },
+    // What was taken back may have been drawn meanwhile.
+    change: (target, patch) => ctx.writes.change(target, patch).finally(render),
   };
 }
 

@@ -421,8 +421,11 @@ function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {
     ${correctionsNote(page, task)}
   </div>`;
   const box = page.popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
-    returnStep(task, id, entry(form, "wish"));
-    await page.ctx.save(task);
+    await page.change(task, before => {
+      const returned = structuredClone(before);
+      returnStep(returned, id, entry(form, "wish"));
+      return returned;
+    });
     void runInSight(page, task);
   });
   keepEntries(page.ctx, box, `${task.id} ${step.id}`);

@@ -110,7 +110,11 @@ test("a start that can't be saved leaves the draft as it was, and the next click
   await enter("mode", "bot");
   await enter("prompt", "写周报");
   breakSaves(true);
-  await click("[data-act=launch]");
+  find("[data-act=launch]").click();
+  await null;
+  // Another window asks for something meanwhile, and the page is drawn.
+  area.office(fixture.ctx);
+  await settled();
   expect(store.tasks).toEqual([]);
   expect(find<HTMLTextAreaElement>("[name=prompt]").value).toBe("写周报");
   expect(notices).toContain("磁盘空间不足");
@@ -123,6 +127,18 @@ test("a start that can't be saved leaves the draft as it was, and the next click
   find("[data-act=launch]").click();
   await click("[data-act=launch]");
   expect(store.tasks.map(({ prompt, status }) => [prompt, status])).toEqual([["写周报", "completed"]]);
+});
+
+test("a step that can't be sent back stays as it was handed in", async () => {
+  const step = { id: "bot-research", name: "编辑", botId: "research", instruction: "写", depends: [], output: "稿" };
+  const done = await open(Object.assign(task(), { status: "completed", steps: [{ ...step, status: "completed" }] }));
+  fixture.breakSaves(true);
+  await click("[data-act=return-step]");
+  await submit();
+  expect(done).toMatchObject({ status: "completed", steps: [step] });
+  fixture.breakSaves(false);
+  await submit();
+  expect(done.steps[0]?.history).toMatchObject([{ output: "稿" }]);
 });
 
 test("whoever chooses no model sees at once which one leads", async () => {
