@@ -4,13 +4,12 @@ import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { smallLibrary, smallSave } from "../../story/fixtures";
 import { invite } from "../../story/world-engine";
-import { renameSave, savesTab } from "./saves-tab";
+import { renameSave } from "./saves-tab";
 
-test("companions and the novel of a save bear the name that it is given later", async () => {
+test("companions from a save bear the name that it is given later", async () => {
   const save = smallSave([{ encounters: ["wen"] }], { name: "第一次" });
   const db = smallLibrary({ saves: [save] });
   invite(db.bonds, save, "wen");
-  db.settings.novelManuscripts = [{ saveId: save.id, title: "灯", source: save.name, chapters: [] }];
   const ctx = { db, writes: createWrites(db, async () => {}) } as unknown as PageContext;
   const shown = vi.fn();
   renameSave(ctx, save, shown);
@@ -19,6 +18,4 @@ test("companions and the novel of a save bear the name that it is given later", 
   document.querySelector<HTMLElement>("dialog [type=submit]")?.click();
   await vi.waitFor(() => expect(shown).toHaveBeenCalled());
   expect([save.name, db.bonds[0]?.saveName]).toEqual(["雨夜之后", "雨夜之后"]);
-  // The save itself has been deleted.
-  expect(String(savesTab(ctx, [], ""))).toContain("雨夜之后");
 });

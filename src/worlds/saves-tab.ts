@@ -1,4 +1,4 @@
-import type { Library, Save } from "../../contract/library";
+import type { Save } from "../../contract/library";
 import type { Novel } from "../../contract/novel";
 import { html, type Markup, nothing, showMatches } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -17,8 +17,10 @@ export interface SavesTab {
 
 /** All saves of all worlds, then the novels made from them. */
 export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {
+  const { novelManuscripts } = ctx.db.settings;
+  const manuscripts: Novel[] = Array.isArray(novelManuscripts) ? novelManuscripts : [];
   if (saves.length === 0)
-    return html`${novels(ctx.db)}${empty(
+    return html`${novels(manuscripts)}${empty(
       "尚未留下存档",
       "从书架选一部作品，进入故事便会自动存档。",
       button("books-tab", "前往书架", "", "primary"),
@@ -41,7 +43,7 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
       archived.length > 0 &&
       html`<details class="wr-archived-saves"><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(saveRow)}</div></details>`
     }
-    ${novels(ctx.db)}`;
+    ${novels(manuscripts)}`;
 }
 
 function saveRow(save: Save): Markup {
@@ -62,9 +64,7 @@ function saveRow(save: Save): Markup {
     </div>`;
 }
 
-/** They outlive their saves, also by name. */
-function novels({ settings: { novelManuscripts }, saves }: Library): Markup {
-  const manuscripts: Novel[] = Array.isArray(novelManuscripts) ? novelManuscripts : [];
+function novels(manuscripts: Novel[]): Markup {
   if (manuscripts.length === 0) return nothing;
   return html`
     <section>
@@ -72,7 +72,7 @@ function novels({ settings: { novelManuscripts }, saves }: Library): Markup {
       ${manuscripts.toReversed().map(
         ({ saveId, title, source, chapters }) => html`
           <div class="ui-line">
-            <div><b translate="no">${title}</b><small translate="no">${dotted(`${chapters.length} 章`, saves.find(({ id }) => id === saveId)?.name ?? source)}</small></div>
+            <div><b translate="no">${title}</b><small translate="no">${dotted(`${chapters.length} 章`, source)}</small></div>
             <div class="ui-actions" role="group" aria-label="${title}">${button("manuscript", "打开书稿", saveId, "text")}</div>
           </div>`,
       )}
