@@ -79,8 +79,7 @@ function Toolbar({ play, reader, config, onMemory }: ToolParts) {
   const memoryBoost = usePart(play, state => state.memoryBoost);
   const { toolbar, streaming, messageActions, commands } = reader.value;
   const own = config.quick_commands.filter(
-    ({ command = "", content = "" }) =>
-      command.trim() && content.trim() && !OWN_PLACES.includes(command.trim().toLowerCase()),
+    ({ command = "" }) => command.trim() && !OWN_PLACES.includes(command.trim().toLowerCase()),
   );
 
   function showNovel(): void {
