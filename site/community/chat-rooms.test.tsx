@@ -56,17 +56,6 @@ test("a room isn't taken for a talk of two before the rooms are there, and tells
   expect(document.querySelector<HTMLInputElement>(field)?.value).toBe("阿满");
 });
 
-test("friends that can't be read aren't none", async () => {
-  vi.stubGlobal("fetch", async (path: string) => {
-    if (path === "/api/auth/me") return answer({ user: { id: "wen", name: "闻舟" } });
-    if (path === "/api/user/friends") return Response.json({ code: 503, msg: "好友名单暂时打不开。" });
-    return answer({ publics: [], directs: [] });
-  });
-  const screen = createScreen();
-  await screen.draw(rooms);
-  expect(screen.text()).toContain("好友名单暂时打不开。重试");
-});
-
 test("whom somebody finds while another is still being added stays in sight", async () => {
   const added = later<Response>();
   vi.stubGlobal("fetch", async (path: string, { method = "GET" }: RequestInit = {}) => {

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { Person, RoomLists } from "../../contract/online";
-import { Arriving, Missing } from "../controls/arriving";
+import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { Avatar } from "../controls/person";
 import { Form, TextButton } from "../controls/pieces";
@@ -94,7 +94,6 @@ function Friends({ onDirect, told }: Pick<SideParts, "onDirect"> & { told: Told 
   return (
     <>
       <h2>好友（{friends.value?.length ?? 0}）</h2>
-      <Missing of={friends} />
       {friends.value?.map(({ id, name, avatar, level }) => (
         <div key={id} className="l-friend">
           <button type="button" className="l-room" disabled={visit.isBusy} onClick={() => void visit.run(id)}>
