@@ -65,8 +65,8 @@ export function beginVisit(play: Play, words = ""): () => void {
 export function beginAnew(play: Play, words: string): Promise<void> {
   // What has been typed in a conversation waits there.
   const draft = play.state.openId ? "" : words;
-  // One that couldn't be opened may be about to find what was left there.
-  if (play.state.openId || !play.line.conversation || play.line.written.isLeft) {
+  // After a failure, the line may be about to find what was left there.
+  if (!play.visit || play.state.openId) {
     leave(play.line);
     play.line = openLine(play.place, "", draft);
   }
