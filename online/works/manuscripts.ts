@@ -1,3 +1,4 @@
+import { beforeFaceMark, behindFaceMark } from "../../contract/face-signs";
 import { type Fields, textOf } from "../../contract/loose-values";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
 import {
@@ -187,6 +188,12 @@ function paragraphs(lines: string[], format: string): string {
   return body.replace(areParagraphs ? /\n+/g : /\n{3,}/g, "\n\n");
 }
 
+/** A single star or a stroke within a word is no mark, as in "3*4" and "snow_white". */
+const EMPHASIS = new RegExp(
+  String.raw`(?<![*_])(?!(?<=${beforeFaceMark})[*_]${behindFaceMark})(\*{2,3}|(?<!\w)(?:\*|_{1,3})|~~|\x60)(?=\S)((?:(?!\1).)+)(?<=\S)\1`,
+  "gu",
+);
+
 /** No pattern looks past the next mark of its own: a file can be a single line, which would keep everybody waiting. */
 const withoutMarks = (line: string): string =>
   line
@@ -194,5 +201,5 @@ const withoutMarks = (line: string): string =>
     .replace(/^(?:[-*_]\s*){3,}$/, "＊　＊　＊")
     .replace(/!\[[^[\]]*\]\([^)[]*\)/g, "")
     .replace(/\[([^[\]]+)\]\([^)[]*\)/g, "$1")
-    .replace(/(?<!\w)(\*\*?|__?|~~|`)(?=\S)((?:(?!\1).)+)(?<=\S)\1/g, "$2")
+    .replace(EMPHASIS, "$2")
     .replace(/\\([\\`*_{}[\]()#+.!>~-])/g, "$1");
