@@ -40,16 +40,29 @@ test("the list of conversations doesn't cover why one couldn't be deleted", asyn
 test("why something failed is in sight, wherever it was pressed", async () => {
   const { page, site, visit } = web;
   const isSeen = () =>
-    page.getByRole("alert").evaluate(reason => {
-      const { left, top, width, height } = reason.getBoundingClientRect();
-      return reason.contains(document.elementFromPoint(left + width / 2, top + height / 2));
-    });
+    page
+      .getByRole("alert")
+      .last()
+      .evaluate(reason => {
+        const { left, top, width, height } = reason.getBoundingClientRect();
+        return reason.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+      });
   await visit("/app/mist-harbor");
   site.order("POST /apps/favorite", { refuse: [503, "现在太忙了。"], times: 1 });
   const favourite = page.getByRole("button", { name: "收藏世界" });
   // The lowest place where it can be pressed.
   await favourite.evaluate(button => button.scrollIntoView({ block: "end" }));
   await favourite.tap();
+  await expect.poll(isSeen).toBe(true);
+
+  // Whoever ticks a box isn't writing.
+  await page.getByRole("button", { name: "打开导航" }).first().tap();
+  await page.getByRole("button", { name: "打开个人资料" }).tap();
+  await page.getByRole("button", { name: "偏好设置" }).tap();
+  site.order("PUT /user/settings", { refuse: [503, "现在太忙了。"], times: 1 });
+  const letters = page.getByLabel("私信功能");
+  await letters.evaluate(box => box.scrollIntoView({ block: "end" }));
+  await letters.tap();
   await expect.poll(isSeen).toBe(true);
 });
 

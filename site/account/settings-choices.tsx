@@ -100,8 +100,8 @@ function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettin
       await siteApi.put("/user/settings", { [name]: sent });
       saved = sent;
       settings.change(all => ({ ...all, [name]: sent }));
+      tellOfSettings();
     }
-    tellOfSettings();
   }, told);
   return {
     value: isBusy ? chosen : settings.value?.[name],

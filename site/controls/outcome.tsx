@@ -34,7 +34,7 @@ export function Failure({ text, children }: { text: string; children?: ReactNode
 
 /** It may stand at the head of a long list, or under a phone's bar. Whoever has gone on reading or writing stays there. */
 function bringIntoView(reason: HTMLElement | null): void {
-  const isWriting = document.activeElement?.matches("input, textarea");
+  const isWriting = document.activeElement?.matches(":read-write");
   if (navigator.userActivation?.isActive && !isWriting) reason?.scrollIntoView({ block: "nearest" });
 }
 
