@@ -295,15 +295,15 @@ test("whoever reads another story isn't led back to a correction that a closed t
   site.models.reply("炉子灭了。");
   const [one, other] = [await another(), await another()];
   const reader = await site.signIn("reader@example.com");
-  for (let story = 0; story < 2; story++) await reader.post("/apps/conversations", { app_id: "cloud-ledger" });
-  await one.visit("/play/cloud-ledger", "reader@example.com");
+  for (let story = 0; story < 2; story++) await reader.post("/apps/conversations", { app_id: "misprints" });
+  await one.visit("/play/misprints", "reader@example.com");
   const words = one.page.getByPlaceholder("输入消息");
   await words.fill("吹灭炉子");
   await words.press("Enter");
   await one.page.getByText("炉子灭了").waitFor();
   await one.page.getByRole("button", { name: "✏ 编辑" }).last().click();
   await one.page.getByLabel("修改回复").fill("炉子没有灭。");
-  await other.visit("/play/cloud-ledger");
+  await other.visit("/play/misprints");
   await other.page.getByText("炉子灭了").waitFor();
   await other.page.locator(".wr-session[aria-pressed=false]").first().click();
   const open = () => other.page.locator(".wr-session[aria-pressed=true]").innerText();

@@ -9,6 +9,12 @@ import { sendTurn, stopPlayReply } from "./play-turns";
 
 const FIELD = "l-draft";
 
+/** Whether somebody is in the middle of their next words. */
+export function isInDraft(): boolean {
+  const field = document.activeElement as HTMLTextAreaElement | null;
+  return field?.id === FIELD && !!field.value;
+}
+
 export const focusDraft = (): void => document.getElementById(FIELD)?.focus({ preventScroll: true });
 
 /** Adds what a press has brought, on a line of its own. Its writer goes on behind that, or takes it back. */

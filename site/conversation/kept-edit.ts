@@ -1,7 +1,6 @@
 import { holdName, onceLeft } from "../requests/hold-name";
 import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-marks";
 import { openConversation } from "./conversations";
-import { focusDraft } from "./draft-box";
 import { findMessage, showPlace } from "./find-message";
 import { editableText, goOnEditing, isChanged } from "./play-edits";
 import { editKey } from "./play-place";
@@ -57,9 +56,7 @@ async function takeLeft(play: Play, name: string, holds: () => boolean): Promise
   dropMark(name);
   // It may have been stored after all.
   if (editableText(play, editing.id) === editing.text.trim()) return;
-  const isWriting = play.line.telling.isDue();
   goOnEditing(play, editing);
   const message = await findMessage(editing.id);
   if (message) showPlace(message);
-  if (isWriting) focusDraft();
 }

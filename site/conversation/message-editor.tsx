@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { Button, Form, TextButton } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
-import { giveFocusBack } from "./draft-box";
+import { giveFocusBack, isInDraft } from "./draft-box";
 import { noteEditing } from "./kept-edit";
 import { MessageText } from "./message-text";
 import { isChanged, saveEdit, stopEditing } from "./play-edits";
@@ -58,7 +58,9 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
   );
 }
 
+/** One that a page has left opens by itself, perhaps while somebody writes on. */
 function beginWriting(field: HTMLTextAreaElement | null): void {
+  if (isInDraft()) return;
   field?.focus({ preventScroll: true });
   field?.setSelectionRange(field.value.length, field.value.length);
 }
