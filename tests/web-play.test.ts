@@ -249,6 +249,28 @@ test("words that aren't saved outlast the way to another page of the site", asyn
   await expect.poll(() => summary.inputValue()).toBe("炉子凉了。");
 });
 
+test("a memory that is being corrected stays when a branch opens behind it", async () => {
+  web.site.models.reply("灯还亮着。");
+  for (const [path, memory, text] of [
+    ["/play/mist-harbor", "记忆强化", "本轮回的自动总结"],
+    ["/xiyu?character=ferryman", "记忆增强", "记忆总结"],
+  ] as const) {
+    const { page, visit } = await web.another(true);
+    await visit(path, "new@example.com");
+    await say(page, "点灯");
+    await page.getByText("灯还亮着").waitFor();
+    const release = web.site.hold("POST /apps/branch");
+    await page.getByRole("button", { name: "⑂ 分支" }).last().click();
+    await page.getByRole("button", { name: memory }).click();
+    const summary = page.getByLabel(text, { exact: true });
+    await summary.fill("灯是我点的。");
+    const before = await page.locator("[data-text-of]").getAttribute("data-text-of");
+    release();
+    await page.locator(`[data-text-of]:not([data-text-of="${before}"])`).waitFor();
+    expect(await summary.inputValue()).toBe("灯是我点的。");
+  }
+});
+
 test("a correction outlasts the way to another page also when another tab corrects something in the same story", async () => {
   const { page, visit } = await web.another(true);
   web.site.models.reply("灯还亮着。");

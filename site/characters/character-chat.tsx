@@ -8,7 +8,7 @@ import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { beginConversation } from "../conversation/conversations";
 import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
-import { MemoryBoostModal } from "../conversation/memory-boost";
+import { MemoryBoost } from "../conversation/memory-boost";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
 import { choosePlayModel, chosenModel, nothingTold, type Play } from "../conversation/play-state";
@@ -38,7 +38,7 @@ import "../conversation/conversation.css";
 const SIDE = "bm_xiyu_side";
 const MODELS = "bm_xiyu_models";
 
-type OpenDialog = { kind: "memory" } | { kind: "cost" | "refresh"; message: string };
+type OpenDialog = { kind: "memory"; conversation: string } | { kind: "cost" | "refresh"; message: string };
 
 interface ChatParts {
   talk: Talk;
@@ -182,17 +182,18 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
           talk={talk}
           isGuest={!user}
           workflow={config?.workflow_billing}
-          onMemory={() => setDialog({ kind: "memory" })}
+          onMemory={() => setDialog({ kind: "memory", conversation: openId })}
         />
       </section>
       {isCalling && <CallOverlay call={call} play={play} character={character} onHangUp={hangUp} />}
-      <MemoryBoostModal
-        open={dialog?.kind === "memory"}
-        onClose={onClose}
-        convId={openId}
-        memoryBoost={memoryBoost}
-        setMemoryBoost={memoryBoost => change(play, { memoryBoost })}
-      />
+      {dialog?.kind === "memory" && (
+        <MemoryBoost
+          conversation={dialog.conversation}
+          onClose={onClose}
+          memoryBoost={memoryBoost}
+          setMemoryBoost={memoryBoost => change(play, { memoryBoost })}
+        />
+      )}
       {dialog?.kind === "cost" && <CostDialog play={play} onClose={onClose} message={dialog.message} />}
       {dialog?.kind === "refresh" && (
         <RefreshDialog play={play} onClose={onClose} message={dialog.message} free={free.value} />

@@ -5,21 +5,18 @@ import { Button, TextButton, Tick } from "../controls/pieces";
 import { useMemory } from "./use-memory";
 
 interface Props {
-  open: boolean;
+  /** Another one may open behind the dialog. */
+  conversation: string;
   onClose(): void;
-  /** Of the conversation; empty before there is one. */
-  convId: string;
   /** More of the conversation goes along with each message. The page keeps this. */
   memoryBoost: boolean;
   setMemoryBoost(isOn: boolean): void;
 }
 
 /** What a character remembers of a conversation, as two texts that the reader can correct. */
-export const MemoryBoostModal = ({ open, ...parts }: Props) => open && <MemoryTexts key={parts.convId} {...parts} />;
-
-function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Props, "open">) {
+export function MemoryBoost({ conversation, onClose, memoryBoost, setMemoryBoost }: Props) {
   const { memory, isEdited, leave, change, saving, reading, notice, failure } = useMemory(
-    convId,
+    conversation,
     () => "已保存 ✓ 记忆会在 AI 后续回复前自动参考",
   );
 

@@ -12,7 +12,7 @@ import { everybody, NetworkView } from "./network-view";
 import "./story-memory.css";
 
 interface Props {
-  /** Id of the open conversation. Another one needs a new dialog. */
+  /** Id of the conversation. Another one needs a new dialog. */
   conversation: string;
   /** Brings a message of the conversation onto the page, which shows only the latest ones at first. */
   reach(messageId: string): Promise<unknown>;

@@ -35,7 +35,11 @@ import "../conversation/conversation.css";
 const SIDE_KEY = "bm_play_side";
 
 /** The dialog that lies before the page. */
-type OpenDialog = { kind: "settings" | "memory" | "rating" | "search" } | MessageDialog;
+type OpenDialog =
+  | { kind: "settings" | "rating" | "search" }
+  // Another conversation may open behind it.
+  | { kind: "memory"; conversation: string }
+  | MessageDialog;
 
 /** The world has come, and no conversation yet. */
 function Unopened({ play }: { play: Play }) {
@@ -152,7 +156,7 @@ export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) 
           reader={reader}
           config={config}
           hasOwnModel={!!ownModels.eff}
-          onMemory={() => setDialog({ kind: "memory" })}
+          onMemory={() => setDialog({ kind: "memory", conversation: play.state.openId })}
         />
       </section>
       {dialog && (
@@ -194,7 +198,6 @@ interface DialogParts extends ComponentProps<typeof ChatSettings> {
 
 function PlayDialog({ dialog, ...parts }: DialogParts) {
   const { play, onClose } = parts;
-  const openId = usePart(play, state => state.openId);
   return (
     <>
       {dialog.kind === "settings" && <ChatSettings {...parts} />}
@@ -209,15 +212,15 @@ function PlayDialog({ dialog, ...parts }: DialogParts) {
           onClose={onClose}
         />
       )}
-      {dialog.kind === "memory" && openId && (
+      {dialog.kind === "memory" && (
         <Memory
-          key={openId}
-          conversation={openId}
-          reach={message => openConversation(play, openId, { reach: message })}
+          conversation={dialog.conversation}
+          reach={message => openConversation(play, dialog.conversation, { reach: message })}
           onSaved={({ summary_on, world_on }) => {
             // The story may have gone on since the page was drawn.
-            const { config } = play.state;
-            change(play, { config: config && { ...config, memory_enabled: !!(summary_on || world_on) } });
+            const { config, openId } = play.state;
+            if (openId === dialog.conversation)
+              change(play, { config: config && { ...config, memory_enabled: !!(summary_on || world_on) } });
           }}
           onClose={onClose}
         />
