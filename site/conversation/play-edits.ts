@@ -58,6 +58,8 @@ export async function saveEdit(play: Play): Promise<void> {
   const [reply, ...later] = messages.slice(messages.findIndex(row => row.id === id) + 1);
   const isReplaced = kind === "query" && later.length === 0 && reply;
   if (isReplaced && !(await askToReplace("保存并重新生成"))) return;
+  // It may have been given up for a branch that opened behind the question.
+  if (play.state.editing !== editing) return;
   const holds = sameView(play);
   const inputs = valuesIn(text, play.state.fields);
   const body: EditRequest = { id, kind, content: text, before, inputs, ...writingWishes(play) };

@@ -5,6 +5,7 @@ import type { ConversationCode, MessageRow } from "../../contract/play";
 import { type RunningSite, startSite } from "../../online/start";
 import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
+import { ask } from "../controls/ask";
 import { change } from "../controls/store";
 import { siteApi } from "../requests/site-api";
 import { changeReader, readSiteToken, storeSiteToken } from "../requests/site-token";
@@ -41,6 +42,8 @@ const database = new Map<string, unknown>();
 vi.mock("../requests/browser-store", async () =>
   (await import("../requests/test-browser-store")).storeIn(() => database),
 );
+
+vi.mock("../controls/ask", () => ({ ask: vi.fn(async () => true) }));
 
 beforeAll(async () => void (site = await startSite()));
 afterAll(() => site.close());
@@ -668,6 +671,21 @@ test("a correction is saved also when the answer is lost, and another one can fo
     await saveEdit(play);
     expect(play.state).toMatchObject({ editing: null, alert: "", info: "✓ 回复已修改" });
   }
+});
+
+test("a correction that gives way to another conversation while its question stands isn't saved", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  const { openId } = play.state;
+  await beginConversation(play);
+  await say(play, "点灯");
+  await editMessage(play, play.state.messages.at(-2) as MessageRow);
+  change(play, { editing: play.state.editing && { ...play.state.editing, text: "吹灯" } });
+  vi.mocked(ask).mockImplementationOnce(() => openConversation(play, openId));
+  const requests = site.record();
+  await saveEdit(play);
+  expect(play.state.openId).toBe(openId);
+  expect(requests.map(({ path }) => path)).not.toContain("/messages/edit");
 });
 
 test.each([
