@@ -32,10 +32,15 @@ export function Failure({ text, children }: { text: string; children?: ReactNode
   );
 }
 
+/** Those that were in view once. A tab that is opened again is drawn with them. */
+const seen = new WeakSet<HTMLElement>();
+
 /** It may stand at the head of a long list, or under a phone's bar. Whoever has gone on reading or writing stays there. */
 function bringIntoView(reason: HTMLElement | null): void {
+  if (!reason || seen.has(reason)) return;
+  seen.add(reason);
   const isWriting = document.activeElement?.matches(":read-write");
-  if (navigator.userActivation?.isActive && !isWriting) reason?.scrollIntoView({ block: "nearest" });
+  if (navigator.userActivation?.isActive && !isWriting) reason.scrollIntoView({ block: "nearest" });
 }
 
 const SIGN_IN = "请先登录";
