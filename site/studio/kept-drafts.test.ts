@@ -5,6 +5,7 @@ import { editorWith } from "./test-editor";
 import {
   declineDraft,
   keepRemembering,
+  meetOthers,
   offerLeft,
   openEditor,
   rememberDraft,
@@ -47,6 +48,17 @@ function leave(visits: [config: object, base?: object][], isFull = false): void 
     return [draft.key, draft] as const;
   });
   Object.assign(browser, { drafts: new Map(drafts), isFull, open: [] });
+}
+
+/** A service that has these settings, and takes what is saved. */
+function store(config: object): { config: object } {
+  const { saved } = editorWith(config).state;
+  const stored = { ...saved };
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
+    stored.config = { ...stored.config, ...(body && JSON.parse(body).config) };
+    return Response.json({ code: 0, data: stored });
+  });
+  return stored;
 }
 
 /** What the author finds on offer. */
@@ -98,11 +110,7 @@ test("what gives way to the same draft in two windows is kept for each", async (
 
 test("a saved text that gives way to a draft is on offer once that is saved, whatever another window saves meanwhile", async () => {
   leave([[{ pre_text: "先写的" }, { pre_text: "" }]]);
-  let stored = editorWith({ pre_text: "存下的", post_text: "" }).state.saved;
-  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
-    stored = { ...stored, config: { ...stored.config, ...(body && JSON.parse(body).config) } };
-    return Response.json({ code: 0, data: stored });
-  });
+  const stored = store({ pre_text: "存下的", post_text: "" });
   const [here, there] = [editorWith(stored.config), editorWith(stored.config)];
   await restoreLocalDraft(here, await offered(here));
   setConfigField(there, "post_text", "潮");
@@ -111,6 +119,17 @@ test("a saved text that gives way to a draft is on offer once that is saved, wha
   // The other one doesn't know yet that the text isn't there any more.
   await offerLeft(there);
   expect((await offered(editorWith(stored.config))).words.config).toEqual({ pre_text: "存下的" });
+});
+
+test("a draft that was saved and taken back is on offer once that is saved, though its author has looked elsewhere", async () => {
+  leave([[{ pre_text: "先写的" }, { pre_text: "" }]]);
+  const editor = editorWith(store({ pre_text: "存下的" }).config);
+  await restoreLocalDraft(editor, await offered(editor));
+  await saveWork(editor);
+  await takeBack(editor);
+  await meetOthers(editor);
+  await saveWork(editor);
+  expect(editor.state.offer?.words.config).toEqual({ pre_text: "先写的" });
 });
 
 test("an older draft that was overlooked is on offer once a newer one has come back", async () => {

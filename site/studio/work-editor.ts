@@ -445,11 +445,17 @@ const isIn = (work: DraftView, draft: KeptDraft): boolean =>
  * The work as the service has it, with a change. What had been left before and is in it by now, goes. Whoever knows only an older
  * state of the work can't say that: in another window, a draft may have taken the place of just these words since.
  */
-async function askForWork(userId: string, id: string, change?: WorkChange): Promise<DraftView> {
+async function askForWork(
+  userId: string,
+  id: string,
+  change?: WorkChange,
+  /** Lays over it what is being written here. */
+  withUnsaved = (work: DraftView) => work,
+): Promise<DraftView> {
   const drafts = await readLeftDrafts(userId, id);
   const path = `/my/apps/${id}`;
   const work = change ? await siteApi.put<DraftView>(path, change) : await siteApi.get<DraftView>(path);
-  for (const one of drafts) if (isIn(work, one)) await dropDraft(one.key);
+  for (const one of drafts) if (isIn(work, one) && isIn(withUnsaved(work), one)) await dropDraft(one.key);
   return work;
 }
 
@@ -563,7 +569,9 @@ export async function meetOthers(editor: WorkEditor): Promise<void> {
  * refuses the next save, and the author has both texts by opening the work anew.
  */
 async function takeOver(editor: WorkEditor): Promise<boolean> {
-  const newest = await askForWork(editor.userId, editor.id);
+  // A draft that was saved and has been taken back since is in the work only until the next save.
+  const withUnsaved = (work: DraftView) => withWords(work, wordsIn(editor.state, editor.state.saved));
+  const newest = await askForWork(editor.userId, editor.id, undefined, withUnsaved);
   const { state } = editor;
   // The creation page raises the version once for many letters.
   if (isSameTree(newest, state.saved)) return false;
