@@ -503,7 +503,7 @@ async function meetLatest(play: Play, latest: Latest | null): Promise<void> {
     if (latest.holds()) await meetMessages(play, answer);
     else if (isSame() && answer.changed_at !== latest.changedAt) change(play, { changedAt: "" });
   } catch (error) {
-    if (isSame() && isGone(error)) close(play, describeRequestError(error));
+    if (latest.holds() && isGone(error)) close(play, describeRequestError(error));
   }
 }
 
@@ -615,8 +615,10 @@ export function placeMedia(play: Play, reply: MessageRow, items: ReplyMedia[], n
 }
 
 export async function deleteConversation(play: Play, id: string): Promise<void> {
-  const { place, visit } = play;
+  const { place, visit, sending } = play;
   change(play, nothingTold);
+  // Meanwhile the page doesn't look, and find it gone.
+  sending.add(id);
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
     // What this browser has noted of it: that its form is done, words, a correction.
@@ -631,5 +633,7 @@ export async function deleteConversation(play: Play, id: string): Promise<void> 
     if (place.isCharacter) await showLast(play, conversations, { at: "start" });
   } catch (error) {
     if (play.visit === visit) change(play, { alert: describeRequestError(error) });
+  } finally {
+    sending.delete(id);
   }
 }

@@ -706,6 +706,28 @@ test.each([
   expect(play.state.conversations.map(({ id }) => id)).not.toContain(openId);
 });
 
+test("whoever deletes a conversation isn't told that it is gone, and takes along what they had typed there", async () => {
+  const play = await visit();
+  setDraft(play, "看海");
+  const answer = site.hold("POST /conversations/delete");
+  const deleted = deleteConversation(play, play.state.openId);
+  await expect.poll(() => siteApi.list("/apps/conversations", { app_id: play.place.id })).toEqual([]);
+  await meetOthers(play);
+  answer();
+  await deleted;
+  expect(play.state).toMatchObject({ openId: "", draft: "", alert: "" });
+});
+
+test("a correction that is begun while its conversation is found deleted stays", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  await siteApi.post("/conversations/delete", placeOf(play));
+  const looked = meetOthers(play);
+  await editMessage(play, play.state.messages.at(-1) as MessageRow);
+  await looked;
+  expect(play.state.editing).not.toBe(null);
+});
+
 test("why a conversation couldn't be deleted is no longer told once it is", async () => {
   const play = await visit();
   const { openId } = play.state;

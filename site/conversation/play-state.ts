@@ -34,7 +34,7 @@ export interface Play extends Store<PlayState> {
   task: PlayTask | null;
   /** The latest one, also when it has ended. */
   lastTask: PlayTask | null;
-  /** Conversations to which something is being sent, the one on the page or another. */
+  /** Conversations to which something is being sent, the one on the page or another, or which are being deleted. */
   readonly sending: Set<string>;
   /** What has been typed in the open conversation. */
   line: OpenLine;
