@@ -32,6 +32,16 @@ test("a row stays the same one when all of it is written anew", () => {
   expect(withRow([other], row, { name: "戊" })).toEqual([other]);
 });
 
+test("a row is known that has another name and another text, and a new one in its place isn't taken for it", () => {
+  const row = { name: "灯塔", keywords: "灯", content: "亮着。", match_mode: "or" };
+  const followed = (world_book: object[]) => {
+    followRows({ world_book: [row] }, { world_book });
+    return world_book.map(one => rowKey(one) === rowKey(row));
+  };
+  expect(followed([{ ...row, name: "旧灯塔", content: "灭了。" }])).toEqual([true]);
+  expect(followed([{ name: "条目 1", keywords: "", content: "", match_mode: "or" }])).toEqual([false]);
+});
+
 test("a new row isn't taken for one beside it that no page has shown yet", () => {
   const [row, next] = rowsOf("甲一", "甲二");
   followRows({ rows: [row] }, { rows: [row, next] });

@@ -2,6 +2,9 @@ import { type Fields, isRecord, recordsOf, textOf } from "../contract/loose-valu
 
 const keys = new WeakMap<object, string>();
 
+/** What authors put into a row. Its choices come with a new one, and often a name. */
+export const written = ["name", "content", "prompt", "keywords", "keys", "command", "pattern", "replacement", "image"];
+
 /**
  * Rows of an author's lists have no ids. Pages know each by its key, wherever it stands: otherwise an author would write on
  * in the next one once another window has removed one above.
@@ -52,12 +55,15 @@ function followList(before: Fields[], rows: Fields[]): void {
   };
   const membersOf = (row: Fields, but?: string) =>
     names.map(name => (name === but ? "any" : numberOf(row[name] ?? ""))).join();
+  const places = new Map([before, rows].flatMap(list => list.map((row, at) => [row, at] as const)));
   /** By what a row is found again, the surest sign first. */
   const signs: ((row: Fields) => string[])[] = [
     row => [membersOf(row)],
     row => [nameOfRow(row)].filter(Boolean),
     // One of its members is another, such as its name. What is being written in a row isn't for a new one in its place.
     row => names.map(name => membersOf(row, name)),
+    // Its name is another, and more: one of its texts is still the same, where it stood.
+    row => written.filter(name => row[name]).map(name => [places.get(row), name, numberOf(row[name])].join()),
   ];
   for (const signsOf of signs) {
     const found = new Map<string, Fields[]>();

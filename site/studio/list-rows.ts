@@ -1,6 +1,6 @@
 import { textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
-import { rowKey, textOfRow, withRow } from "../../kit/row-keys";
+import { rowKey, textOfRow, withRow, written } from "../../kit/row-keys";
 import { ask } from "../controls/ask";
 import { declaredFolders } from "./lore-folders";
 import { setConfig, type WorkEditor } from "./work-editor";
@@ -23,9 +23,6 @@ export function changeRow<List extends RowList>(
 ): void {
   setConfig(editor, { [list]: withRow(rowsOf(editor, list), row, fields) });
 }
-
-/** What authors put into a row. Its choices come with a new one, and often a name. */
-const written = ["name", "content", "prompt", "keywords", "keys", "command", "pattern", "replacement", "image"];
 
 const GIVEN = /^\s*$|^(?:条目|步骤|CG) ?\d+$/;
 
