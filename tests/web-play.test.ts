@@ -252,7 +252,7 @@ test("words that aren't saved outlast the way to another page of the site", asyn
 test("a memory that is being corrected stays when a branch opens behind it", async () => {
   web.site.models.reply("灯还亮着。");
   for (const [path, memory, text] of [
-    ["/play/mist-harbor", "记忆强化", "本轮回的自动总结"],
+    ["/play/third-summer", "记忆强化", "本轮回的自动总结"],
     ["/xiyu?character=ferryman", "记忆增强", "记忆总结"],
   ] as const) {
     const { page, visit } = await web.another(true);
