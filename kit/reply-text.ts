@@ -122,8 +122,9 @@ function lines(text: string, format: (line: string) => unknown): Markup {
   })}`;
 }
 
+/** What it holds begins without blanks. */
 function paragraph(text: string, content: unknown): Markup {
-  return html`<p${trusted(lineSetting(text))}>${content}</p>`;
+  return html`<p${trusted(lineSetting(text.trim()))}>${content}</p>`;
 }
 
 /** Stars between figures multiply, and on lines of their own they part scenes. */

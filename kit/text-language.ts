@@ -11,8 +11,11 @@ export const directionOf = (text: string): "ltr" | "rtl" =>
   /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(text) ? "rtl" : "ltr";
 
 /** What the paragraph of a line is marked with, so that it is set as its words need it. */
-export const lineSetting = (line: string): string =>
-  isForeign(line) ? ' lang="und"' : longWord.test(line) ? ' class="ragged"' : "";
+export const lineSetting = (line: string): string => {
+  if (isForeign(line)) return ' lang="und"';
+  const classes = [longWord.test(line) && "ragged", line.startsWith("　") && "indented"].filter(Boolean);
+  return classes.length > 0 ? ` class="${classes.join(" ")}"` : "";
+};
 
 /** Letters that a line can't end within. Where they begin a new one, the full line before would be pulled apart. */
 const longWord = /[\p{Script=Latin}\d][^\s\p{Script=Han}、。，：；！？「」“”—…-]{7}/u;

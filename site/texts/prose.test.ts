@@ -62,6 +62,10 @@ test("an indented paragraph is no code, and one with a line of strokes below it 
     "<p>雾。</p>\n<hr>\n<p></p>\n<p>灯。</p>\n<p>===</p>\n",
   ));
 
+test("a paragraph that brings its indent isn't indented once more", () => {
+  expect(markdown.parse("雾。\n　　**灯**。")).toBe('<p>雾。</p>\n<p class="indented">　　<strong>灯</strong>。</p>\n');
+});
+
 test("what stands right below a table, a quotation or a list belongs to none of them", () => {
   const below = (text: string) => markdown.parse(`${text}\n他笑了。`, { async: false }).split("\n").at(-2);
   for (const text of ["| 名字 | 好感 |\n|---|---|\n| 闻舟 | 50 |", "> 快走。\n> 别回头。", "1. 走\n   快走\n\n2. 留"])
