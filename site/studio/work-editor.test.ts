@@ -89,6 +89,9 @@ test("a model's texts can go back after a look at the preview, but not out of a 
   expect([editor.state.config.pre_text, editor.state.replaced]).toEqual(["模型写的", []]);
 });
 
+test("what a file has brought without anything in it is nothing to save", () =>
+  expect(isDirty(editorWith({ theme: null }).state)).toBe(false));
+
 test("a text that was put into an empty field and saved is gone once its author has taken that back and saved again", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const editor = editorWith();

@@ -377,14 +377,16 @@ export function appSnapshotFields(app: StudioApp): SavedFields {
   return { ...fields, char_card: !!app.char_card, tag_ids: tags.map(tag => tag.id) };
 }
 
-/** What a member holds that has nothing in it. A save leaves those as they are that it doesn't name. */
 const nothingIn: Record<string, unknown> = { string: "", number: 0, boolean: false, object: [] };
+
+/** What a member holds that has nothing in it any more. A save leaves those as they are that it doesn't name. */
+const emptied = (before: unknown): unknown => before && nothingIn[typeof before];
 
 /** Parts that nobody has touched are the same records, so this is quick however large a work is. */
 const differing = <Fields extends object>(fields: Fields, base: Fields): Partial<Fields> =>
   Object.fromEntries(
     Object.entries(fields)
-      .map(([key, value]) => [key, value ?? nothingIn[typeof base[key as keyof Fields]]])
+      .map(([key, value]) => [key, value ?? emptied(base[key as keyof Fields])])
       .filter(([key, value]) => !isSameTree(value, base[key as keyof Fields])),
   ) as Partial<Fields>;
 
