@@ -107,7 +107,10 @@ test.each([
 });
 
 test("what has changed of somebody reaches their panel, and no other one", async () => {
-  await fromMain("companion:open", { id: "wen", name: "闻舟" });
+  const opening = fromMain("companion:open", { id: "wen", name: "闻舟", startVoice: true });
+  await fromMain("companion:tell", { id: "wen", name: "小闻" });
+  await opening;
+  expect(await fromPanel("companion:state")).toEqual({ id: "wen", name: "小闻", startVoice: true });
   await fromMain("companion:tell", { id: "lin", name: "林苇" });
   await fromMain("companion:tell", { id: "wen", name: "阿舟" });
   expect(panels[0]?.told).toEqual([{ channel: "companion:profile", payload: { id: "wen", name: "阿舟" } }]);

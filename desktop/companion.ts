@@ -83,10 +83,11 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
     void window.destroy();
   }
 
+  /** A panel that is still opening asks for it later, and for what it was opened for. */
   function tell(next: CompanionProfile): void {
-    if (!panel || panel.isClosed || profile?.id !== next.id) return;
-    profile = next;
-    panel.tell("companion:profile", next);
+    if (profile?.id !== next.id) return;
+    profile = { ...profile, ...next };
+    if (panel && !panel.isClosed) panel.tell("companion:profile", next);
   }
 
   async function open(next: CompanionProfile): Promise<void> {
@@ -97,6 +98,7 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
     }
     close();
     const opening = lastOpening;
+    profile = next;
     const window = await platform.open({
       home: PANEL,
       width: 390,
@@ -112,7 +114,6 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
     // Meanwhile another panel was asked for, or the main window's page has gone.
     if (opening !== lastOpening) return window.destroy();
     panel = window;
-    profile = next;
     window.on("closed", () => forget(window));
     window.on("crashed", () => void window.destroy());
     try {
