@@ -117,7 +117,7 @@ export async function publishEdition(ctx: Context, draft: Draft, edition: Book):
   const isNew = await commitBook(ctx, edition);
   const { db } = ctx;
   const isWrittenOn = draft.updatedAt !== updatedAt;
-  await ctx.writes.change(draft, {
+  await ctx.writes.change(draft, () => ({
     replicaStudio: {
       createdAt: unixSeconds(updatedAt),
       ...draft.replicaStudio,
@@ -126,7 +126,7 @@ export async function publishEdition(ctx: Context, draft: Draft, edition: Book):
       scheduled: null,
       releases: [...new Set([...releasesOf(db, draft), String(edition.version)])],
     },
-  });
+  }));
   return isNew;
 }
 

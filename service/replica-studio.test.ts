@@ -230,6 +230,14 @@ test("a work that was published without the studio goes off the shelf with its d
   expect(service.db.drafts).toEqual([]);
 });
 
+test("what the studio saves while the main window publishes a work is a version to come", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const publishing = publishEdition(service.ctx, service.db.drafts[0] as Draft, smallBook({ id }));
+  await Promise.all([publishing, service.ask(`PUT /my/apps/${id}`, { name: "潮声" })]);
+  expect(await service.ask(`GET /my/apps/${id}`)).toMatchObject({ app: { name: "潮声", status: "draft" } });
+});
+
 test("whoever stands on an imported card keeps name and memory, and the narrator hears of a new persona", async () => {
   const service = testService();
   const card = { name: "闻舟 · 角色卡", char_card: true, char_name: "闻舟", initial_memory: "灯塔下的约定。" };
