@@ -72,8 +72,9 @@ test("a restored draft can be had back as it was", () => {
   const draft = starterDraft();
   const editor = openEditor(draft);
   draft.checkpoint = structuredClone(draft.book);
-  draft.book.title = "改过";
+  draft.book.title = "先前";
   recordStep(editor);
+  draft.book = { ...structuredClone(draft.book), title: "改过" };
   restoreCheckpoint(editor);
   expect(draft.book.title).toBe("渡口的旧车票");
   stepBack(editor, "undo");

@@ -90,6 +90,8 @@ function replaceBook(editor: DraftEditor, book: Book): void {
 
 /** Brings back the restore point; the book of now can be had again by a step back. */
 export function restoreCheckpoint(editor: DraftEditor): void {
+  // Another window may have saved while its author was asked.
+  meetNewBook(editor);
   const { checkpoint } = editor.draft;
   if (!checkpoint) return;
   const book = cloneTree(checkpoint);
