@@ -2,11 +2,35 @@ import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../con
 import { continueDraft, newDraft } from "../../story/author-model";
 import { isCharacterCard } from "../../story/book-kind";
 import { uid } from "../../story/package-world";
+import { openingOf } from "../../story/world-engine";
 
 /** What authors do to a book as a whole: its nodes, people and media, with everything that names them. */
 
 export const nodeOf = ({ nodes }: Book, id: string): StoryNode | undefined =>
   nodes.find(node => node.id === id) ?? nodes[0];
+
+/** Changes a book, and its settings where they said the same as it did. An empty statement takes the opening's text. */
+export function inStep<Result>(book: Book, change: () => Result): Result {
+  const before = new Map(saidTwice(book));
+  const result = change();
+  const { siteConfig: settings } = book;
+  for (const [name, said] of saidTwice(book)) {
+    const known = settings?.[name];
+    const isSame = known ? known === before.get(name) : name === "opening_statement";
+    if (settings && isSame && said !== before.get(name)) settings[name] = said;
+  }
+  return result;
+}
+
+/** What the studio's settings say once more, by their names there. */
+function saidTwice(book: Book): [name: string, said: string][] {
+  const pictureOf = (id?: string) => book.assets?.find(asset => asset.id === id)?.data ?? "";
+  return [
+    ["opening_statement", openingOf(book)?.text ?? ""],
+    ["bg_image", pictureOf(book.sceneArt)],
+    ["bg_mobile", pictureOf(book.sceneArtMobile)],
+  ];
+}
 
 export function addNode(book: Book): StoryNode {
   const node: StoryNode = { id: uid("scene"), title: "新节点", text: "", choices: [], ending: true };

@@ -16,8 +16,7 @@ import { noteRelease } from "../../service/replica-studio-publish";
 import { readAsset } from "../../story/author-model";
 import { publicSiteConfig } from "../../story/site-config-schema";
 import { siteConfig } from "../../story/site-story";
-import { openingOf } from "../../story/world-engine";
-import { bindings, nodeOf } from "./book-edits";
+import { bindings, inStep, nodeOf } from "./book-edits";
 import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
 import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
@@ -365,15 +364,11 @@ export function writeField(book: Book, path: string, field: Control): boolean {
   const target = targetOf(book, path);
   if (!target) return false;
   const [record, name] = target;
-  const before = record[name];
-  const next = readField(name, field, before);
-  if (next === "" && bindings.includes(name as never)) delete record[name];
-  else record[name] = next;
-  const opening = openingOf(book);
-  const { siteConfig: config } = book;
-  const isStatement = !!opening && record === (opening as object) && name === "text" && config;
-  if (isStatement && (!config.opening_statement || config.opening_statement === before))
-    config.opening_statement = next;
+  const next = readField(name, field, record[name]);
+  inStep(book, () => {
+    if (next === "" && bindings.includes(name as never)) delete record[name];
+    else record[name] = next;
+  });
   return true;
 }
 

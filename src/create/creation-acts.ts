@@ -18,6 +18,7 @@ import {
   addNode,
   addPerson,
   duplicate,
+  inStep,
   nodeOf,
   remix,
   removeAsset,
@@ -229,7 +230,7 @@ function removal(note: string, remove: (book: Book, id: string) => unknown): Act
   return withEditor(async (editor, id, { changed }) => {
     if (!(await confirmRemoval("确认移除", note, "确认移除"))) return;
     const { book } = editor.draft;
-    if (remove(book, id) === false) return;
+    if (inStep(book, () => remove(book, id)) === false) return;
     if (!book.nodes.some(one => one.id === editor.nodeId)) editor.nodeId = book.opening ?? "";
     changed(editor.draft, { isDrawn: true });
   });
@@ -267,7 +268,7 @@ function help(
         const field = box();
         // Other words stand at the place of what was selected, and nobody sees that they still would be.
         if (field) return writeInto(field, text, 0);
-        if (record) (record as Record<string, unknown>)[property] = text;
+        if (record) inStep(draft.book, () => Object.assign(record, { [property]: text }));
         changed(draft, { isDrawn: true });
       },
     };

@@ -5,7 +5,17 @@ import { configView } from "../../service/replica-play-data";
 import { smallBook } from "../../story/fixtures";
 import { validateWorld } from "../../story/package-world";
 import { advance, availableChoices, startSave } from "../../story/world-engine";
-import { addNext, addNode, duplicate, remix, removeAsset, removeNode, removePerson, starterDraft } from "./book-edits";
+import {
+  addNext,
+  addNode,
+  duplicate,
+  inStep,
+  remix,
+  removeAsset,
+  removeNode,
+  removePerson,
+  starterDraft,
+} from "./book-edits";
 import { applyRulesText, rulesText } from "./choice-conditions";
 import { writeField } from "./create";
 import { type CreationPage, creationActs } from "./creation-acts";
@@ -96,6 +106,17 @@ test("what is removed is named nowhere any more, and the book stays one that can
   expect([book.openingMode, book.opening]).toEqual(["fixed", "boat"]);
   for (const id of ["boat", "shore", next.id]) removeNode(book, id);
   expect(removeNode(book, book.nodes[0]?.id ?? "")).toBe(false);
+});
+
+test("what the studio's settings say as the book does goes along when another scene opens it, or a picture goes", () => {
+  const { book } = starterDraft();
+  Object.assign(book, { assets: [{ id: "fog", name: "雾", type: "image/png", data: "雾图" }], sceneArt: "fog" });
+  book.siteConfig = { opening_statement: book.nodes[0]?.text, bg_image: "雾图" };
+  writeField(book, "book.opening", text("shore"));
+  expect(book.siteConfig).toEqual({ opening_statement: book.nodes[2]?.text, bg_image: "雾图" });
+  inStep(book, () => removeNode(book, "shore"));
+  inStep(book, () => removeAsset(book, "fog"));
+  expect(book.siteConfig).toEqual({ opening_statement: book.nodes[0]?.text, bg_image: "" });
 });
 
 test("a remix and a copy name what they come from", () => {
