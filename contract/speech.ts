@@ -1,3 +1,5 @@
+import { wholePoints } from "./whole-points";
+
 /** What characters can be heard with. */
 
 /** Voices of the speech service by their id. */
@@ -32,6 +34,5 @@ export function normalizeSpeechModel(id: string | null): string {
 export const speechUnits = (text: string): number =>
   [...text].reduce((sum, sign) => sum + (/\p{Script=Han}/u.test(sign) ? 2 : 1), 0);
 
-/** In whole points. `price` is that of one unit, which may be a part of a point: 100 units at 0.07 cost 7, not 7.000000000000001. */
-export const speechCost = (price: number, text: string): number =>
-  Math.ceil(Number((price * speechUnits(text)).toFixed(6)));
+/** `price` is that of one unit, which may be a part of a point. */
+export const speechCost = (price: number, text: string): number => wholePoints(price * speechUnits(text));

@@ -111,6 +111,20 @@ test("an author's choice and a reader's own model need no points", async () => {
   expect(user.points).toBe(0);
 });
 
+test("a reply that is read out costs what its page says, also where a unit costs a part of a point", async () => {
+  const model = site.site.models.find(one => one.provider === "tts");
+  const { price } = model ?? {};
+  const [, id = ""] = /"message_id":"([^"]+)"/.exec(await say(await begin())) ?? [];
+  const before = user.points;
+  Object.assign(model ?? {}, { price: 0.07 });
+  await reader.post(`/messages/${encodeURIComponent(id)}/narrate`, {
+    text: "潮".repeat(50),
+    request_id: crypto.randomUUID(),
+  });
+  Object.assign(model ?? {}, { price });
+  expect(user.points).toBe(before - 7);
+});
+
 test("help in the studio that is broken off is given up and costs nothing", async () => {
   site.models.reply({ fault: "hang" });
   const before = user.points;

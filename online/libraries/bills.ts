@@ -1,4 +1,5 @@
 import { REFRESHES_FREELY } from "../../contract/member-levels";
+import { wholePoints } from "../../contract/whole-points";
 import { ServiceRefusal } from "../../service/service-request";
 import { today } from "../readers/growth";
 import { bookPoints, type LedgerRecords, type ModelCall, needPoints } from "../readers/ledger";
@@ -107,7 +108,7 @@ export function likelyCost({ models, ledger }: BillRecords, { id }: User, appId:
   const model = writers.find(isWanted) ?? writers.find(one => one.is_recommend) ?? writers[0];
   const last = ledger.calls.filter(one => one.kind === "text" && one.user_id === id && one.app_id === appId).slice(-3);
   const tokens = Math.max(SHORT_TEXT, ...last.map(one => one.prompt_tokens + one.completion_tokens));
-  return Math.ceil((tokens / 1000) * (model?.price ?? 0));
+  return wholePoints((tokens / 1000) * (model?.price ?? 0));
 }
 
 /** Tokens. */
@@ -136,7 +137,7 @@ export function settle(site: BillRecords, user: User, { pays, calls, appId }: Bi
   const steps = hasWorkflow ? calls.filter(one => one.purpose === "step") : [];
   const main = calls.filter(one => !steps.includes(one));
   const sum = (rows: Bill["calls"], side: "input" | "output") =>
-    Math.ceil(rows.reduce((total, one) => total + one[side], 0));
+    wholePoints(rows.reduce((total, one) => total + one[side], 0));
   const isPaid = pays === "points";
   const input_cost = isPaid ? sum(main, "input") : 0;
   const output_cost = isPaid ? sum(main, "output") : 0;

@@ -3,6 +3,7 @@ import { setTimeout } from "node:timers/promises";
 import type { ModelMessage } from "../../contract/bridge";
 import { type Fields, isRecord, isRecords, numberOf, textOf } from "../../contract/loose-values";
 import { unixNow } from "../../contract/unix-time";
+import { wholePoints } from "../../contract/whole-points";
 import {
   type Capabilities,
   type GeneratedContent,
@@ -80,7 +81,7 @@ export function makeQuote(site: Records, work: StoredWork, fields: Fields): Quot
   const quote: Quote = {
     quote_id: randomUUID(),
     action,
-    cost: Math.ceil((tokens / 1000) * model.price),
+    cost: wholePoints((tokens / 1000) * model.price),
     unit: "点",
     model: model.model,
   };
