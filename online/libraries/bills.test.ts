@@ -111,6 +111,14 @@ test("an author's choice and a reader's own model need no points", async () => {
   expect(user.points).toBe(0);
 });
 
+test("no model that speaks writes for nothing where those that write are off", async () => {
+  const writers = site.site.models.filter(one => one.unit === "tokens");
+  for (const one of writers) one.is_enabled = false;
+  const answer = await say(await begin("evening-bell"));
+  for (const one of writers) one.is_enabled = true;
+  expect(answer).toContain("这个模型不能写文字，请重新选择。");
+});
+
 test("a reply that is read out costs what its page says, also where a unit costs a part of a point", async () => {
   const model = site.site.models.find(one => one.provider === "tts");
   const { price } = model ?? {};

@@ -234,6 +234,9 @@ export function contextOf(
           return () => {};
         },
         async runModel(run) {
+          // What speaks or paints isn't paid by its words. It is asked where no other model is left, too.
+          if (site.models.some(one => one.id === run.connectionId && one.unit !== "tokens"))
+            throw new Error("这个模型不能写文字，请重新选择。");
           const result = await answerOf(site, run.connectionId, gateway.run(caller, run));
           const { prompt_tokens, completion_tokens } = result.usage ?? {};
           note(findConnection(run.connectionId), {

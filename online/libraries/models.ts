@@ -157,16 +157,14 @@ export const keyOf = (site: ModelRecords, user: User | undefined, connectionId: 
 
 /**
  * Gives the reader's own model that a request names. "byok" counts only with one of that kind: nothing else may answer in
- * its place. Of the site's, what speaks or paints isn't paid by its words, so it writes none.
+ * its place.
  */
 export function checkChoice(
   site: ModelRecords,
   user: User,
-  { provider, byok_id, model }: Record<string, unknown>,
+  { provider, byok_id }: Record<string, unknown>,
   type: StoredConfiguration["type"] = "text",
 ): StoredConfiguration | undefined {
-  if (site.models.some(one => (one.id === model || one.model === model) && one.unit !== "tokens"))
-    throw new ServiceRefusal("这个模型不能写文字，请重新选择。", 400);
   const own = configurationsOf(site, user).find(one => one.id === byok_id && one.type === type);
   if ((provider === "byok" || byok_id) && !own)
     throw new ServiceRefusal("这个自定义接口已经不在，请重新选择模型。", 400);
