@@ -1,5 +1,5 @@
 import { type RequestOptions, request } from "node:http";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { startSite } from "./start";
 
 const site = await startSite();
@@ -74,6 +74,15 @@ test("what a page asks again is done once, also while the first is still running
   const { state, status, body: text } = await reader.get<Record<string, unknown>>(`/operations/${body.request_id}`);
   expect([state, status, JSON.parse(String(text)).data]).toEqual(["completed", 200, first]);
   await expect(admin.get(`/operations/${body.request_id}`)).rejects.toMatchObject({ code: 404 });
+});
+
+test("what was asked long ago is done once more, though nobody has asked for anything since", async () => {
+  const body = { category: "建议", content: "想要夜间海图。", request_id: crypto.randomUUID() };
+  const first = await reader.post("/feedback", body);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 16 * 60_000 });
+  const later = await reader.post("/feedback", body);
+  vi.useRealTimers();
+  expect(later).not.toEqual(first);
 });
 
 test("what was refused is tried anew, and the refusal is kept for recovery", async () => {

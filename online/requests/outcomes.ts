@@ -125,6 +125,11 @@ const keyOf = (userId: string, requestId: string): string => JSON.stringify([use
 
 /** What the same request has led to before, or is leading to. */
 export function findOutcome(outcomes: Outcomes, userId: string, requestId: string, line: string): Outcome | undefined {
+  const now = Date.now();
+  for (const [key, { at, outcome }] of outcomes) {
+    if (now - at < KEPT_MS) break;
+    if (outcome.isDone) outcomes.delete(key);
+  }
   const kept = outcomes.get(keyOf(userId, requestId));
   return kept?.line === line && !kept.outcome.hasFailed ? kept.outcome : undefined;
 }
@@ -136,14 +141,9 @@ export function keepOutcome(
   line: string,
   outcome: Outcome,
 ): void {
-  const now = Date.now();
-  for (const [key, { at, outcome }] of outcomes) {
-    if (now - at < KEPT_MS) break;
-    if (outcome.isDone) outcomes.delete(key);
-  }
   const key = keyOf(userId, requestId);
   outcomes.delete(key);
-  outcomes.set(key, { line, at: now, outcome });
+  outcomes.set(key, { line, at: Date.now(), outcome });
 }
 
 /** Only who sent a request may read what came of it. */
