@@ -312,6 +312,10 @@ test("a playthrough moves to another version only when nothing that it has seen 
   expect(movedSave(save, next)).toMatchObject({ version: "1.0.1", name: "一 · v1.0.1", parent: { saveId: save.id } });
   expect(() => movedSave(save, { ...next, characters: [] })).toThrow("新版本缺少已访问节点或角色");
   expect(() => movedSave({ ...save, replicaDeleted: true }, next)).toThrow("存档已移除。");
+  // Whom the reader met beside the author's cast is no version's.
+  save.localCharacters = [{ id: "narrative:船工", name: "船工" }];
+  save.turns[0]?.encounters.push("narrative:船工");
+  expect(movedSave(save, next).localCharacters).toEqual(save.localCharacters);
   expect((save as Save).version).toBe("1.0.0");
 });
 

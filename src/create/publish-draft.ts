@@ -10,6 +10,7 @@ import { publishEdition } from "../../service/replica-studio-publish";
 import { studioDraftView } from "../../service/replica-studio-views";
 import { nextVersion, portableWorld } from "../../story/author-model";
 import { uid, validateWorld } from "../../story/package-world";
+import { peopleOf } from "../../story/people";
 import { latestBooks, stamp } from "../../story/world-engine";
 import { latestTurn } from "../../story/world-scene";
 import { ask, cancel } from "./author-dialogs";
@@ -136,7 +137,8 @@ export function movedSave(save: Save, book: Book): Save {
   // Its copy would be as deleted as it is.
   if (save.replicaDeleted) throw new Error("存档已移除。");
   const nodes = new Set(book.nodes.map(({ id }) => id));
-  const people = new Set(book.characters.map(({ id }) => id));
+  // Whom the reader has registered comes along.
+  const people = new Set(peopleOf({ ...save, book }).map(({ id }) => id));
   if (!save.turns.every(({ nodeId, encounters }) => nodes.has(nodeId) && encounters.every(id => people.has(id))))
     throw new Error("新版本缺少已访问节点或角色，无法迁移这个存档。");
   const now = stamp();
