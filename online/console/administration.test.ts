@@ -11,6 +11,7 @@ import type {
 } from "../../contract/administration";
 import type { Announcement, Experience, Notice, SiteModel, SiteUser, WorldSummary } from "../../contract/online";
 import type { Conversation } from "../../contract/play";
+import type { CatalogueWork } from "../../contract/studio";
 import type { WorkSources } from "../../contract/works";
 import { startModelService } from "../../stand-in/model-service";
 import { noteModelCall } from "../readers/ledger";
@@ -123,12 +124,17 @@ test("a world that is taken down stays with its author and its readers, also whe
   const fresh = await startSite();
   const keeper = await fresh.signIn("admin@example.com");
   const author = await fresh.signIn("reader@example.com");
+  const works = async () => (await author.get<{ apps: CatalogueWork[] }>("/my/apps")).apps;
+  const played = (await works())[0]?.play_count;
+  expect(played).toBeGreaterThan(0);
   for (const title of ["外婆的收音机", "雾港来信"]) {
     const found = await keeper.get<{ apps: ReviewEntry[] }>(`/admin/review?keywords=${title}`);
     const revision_id = found.apps[0]?.review_revision_id;
     await keeper.post("/admin/review", { revision_id, action: "reject", note: "少一章。" });
   }
-  expect(await author.get("/my/apps")).toMatchObject({ apps: [{ status: "rejected", review_note: "少一章。" }] });
+  expect(await works()).toMatchObject([{ status: "rejected", review_note: "少一章。", play_count: played }]);
+  const { byApp } = await keeper.get<ModelUse>("/admin/api-stats");
+  expect(byApp.map(one => one.name)).toContain("雾港来信");
   const recent = await author.get<{ items: Experience[] }>("/experiences/recent");
   expect(recent.items.map(one => one.title)).toContain("雾港来信");
   await fresh.close();

@@ -8,7 +8,7 @@ import { nameOf, type PeopleRecords } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import { pageOf } from "../requests/fields";
 import type { WorkRecords } from "../works/work-records";
-import type { WorldRecords } from "../worlds/worlds";
+import { findBegun, type WorldRecords } from "../worlds/worlds";
 
 type Records = ModelRecords & LedgerRecords & PeopleRecords & WorldRecords & WorkRecords;
 
@@ -79,8 +79,10 @@ function grouped<Key>(calls: ModelCall[], keyOf: (call: ModelCall) => Key): [Key
 }
 
 /** What an author hasn't published is known by its id alone. */
-const titleOf = ({ worlds, works }: Records, id: string): string =>
-  worlds.get(id)?.book.title ?? [...works.revisions.values()].findLast(one => one.work_id === id)?.title ?? "";
+const titleOf = (site: Records, id: string): string =>
+  findBegun(site, id)?.book.title ??
+  [...site.works.revisions.values()].findLast(one => one.work_id === id)?.title ??
+  "";
 
 const entryOf = (site: Records, call: ModelCall): CallEntry => ({
   id: call.id,

@@ -10,6 +10,7 @@ import type { Table, UserCall } from "../requests/call";
 import type { WordRecords } from "../requests/forced-words";
 import { addressOf, readUpload } from "../requests/media";
 import { revisionOf, withdrawWorld } from "../worlds/reviews";
+import { findBegun } from "../worlds/worlds";
 import { paid } from "./play";
 
 type Records = LibraryRecords & BillRecords & WordRecords;
@@ -91,7 +92,7 @@ function ownView<App extends StudioApp>({ site, user }: UserCall<Records>, app: 
   return {
     ...app,
     creator_id: user.id,
-    play_count: site.worlds.get(id)?.plays.ever ?? 0,
+    play_count: findBegun(site, id)?.plays.ever ?? 0,
     message_count: savesOf(site, id).reduce((sum, save) => sum + save.turns.filter(turn => turn.action).length, 0),
     on_shelf: isPublic,
     public_status: isPublic ? "published" : "draft",
