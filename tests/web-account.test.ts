@@ -89,10 +89,12 @@ test("a switch that is on by default goes off with one press, and stays so besid
 
   await dialog.getByRole("button", { name: "通知设置" }).click();
   for (const kind of ["系统消息", "作品评论", "礼物通知"]) await dialog.getByLabel(kind).click();
+  // Meanwhile, on another device.
+  settings()?.blocked_notify_types.push("referral");
   await dialog.getByRole("button", { name: "保存", exact: true }).click();
   await dialog.getByText("通知设置已保存").waitFor();
   // What the page doesn't know stays blocked.
-  expect(settings()?.blocked_notify_types).toEqual(["later", "system", "tip"]);
+  expect(settings()?.blocked_notify_types).toEqual(["later", "referral", "system", "tip"]);
 });
 
 test("the wheel stops on what was drawn, and what it gives shows at once", async () => {

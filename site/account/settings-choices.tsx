@@ -15,8 +15,8 @@ import { siteApi } from "../requests/site-api";
 import { notificationTypes, userPreferences } from "./account-labels";
 import type { SettingsParts } from "./tab-parts";
 
-const useSettings = (userId: string): Loaded<UserSettings> =>
-  useLoaded(() => siteApi.get<UserSettings>("/user/settings"), userId);
+const readSettings = (): Promise<UserSettings> => siteApi.get("/user/settings");
+const useSettings = (userId: string): Loaded<UserSettings> => useLoaded(readSettings, userId);
 
 const unset = Object.fromEntries(userPreferences.map(({ key, isOn }) => [key, isOn]));
 
@@ -136,8 +136,9 @@ export function NoticesPage({ user }: SettingsParts) {
   const isBlocked = Object.fromEntries(notificationTypes.map(({ key }) => [key, blocked_notify_types.includes(key)]));
   const { fields, changed, isChanged, edit, drop } = useEdits<Record<string, boolean>>(isBlocked, "settings.notices");
   const saveNotifySettings = useAction(async () => {
-    const kept = blocked_notify_types.filter(kind => fields[kind] ?? true);
-    const blocked = [...kept, ...Object.keys(changed).filter(kind => changed[kind])];
+    // They may have chosen others on another device since.
+    const { blocked_notify_types: newest } = await readSettings();
+    const blocked = [...new Set([...newest, ...Object.keys(changed)])].filter(kind => changed[kind] ?? true);
     await siteApi.put("/user/settings", { blocked_notify_types: blocked });
     settings.change(before => ({ ...before, blocked_notify_types: blocked }));
     drop(changed);
