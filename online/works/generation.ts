@@ -20,7 +20,7 @@ import { failureText } from "../../kit/failures";
 import { PLAYED, polishPieces } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
 import { endOf, jsonIn, withoutMiddle } from "../../story/plain-text";
-import { contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
+import { type Asking, contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { offeredModels, type StoredModel } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
 import type { User } from "../readers/people";
@@ -216,8 +216,11 @@ async function work(site: Records, user: User, job: StoredJob, order: Order): Pr
     await pause(jobPace.queuedMs, signal);
     if (signal.aborted) return;
     job.status = "running";
-    const [content] = await Promise.all([write(site, user, job, order), pause(jobPace.runningMs, signal)]);
+    let last: { points_cost: number } | undefined;
+    const writing = write(site, user, job, order, call => (last = call));
+    const [content] = await Promise.all([writing, pause(jobPace.runningMs, signal)]);
     if (signal.aborted) return;
+    if (last) last.points_cost = job.cost;
     Object.assign(job, { status: "succeeded", progress: 100, result: { content } });
   } catch (error) {
     if (signal.aborted) return;
@@ -230,13 +233,16 @@ async function work(site: Records, user: User, job: StoredJob, order: Order): Pr
 /** Ends early when the job does. */
 const pause = (ms: number, signal: AbortSignal): Promise<void> => setTimeout(ms, undefined, { signal }).catch(() => {});
 
-async function write(site: Records, user: User, job: StoredJob, order: Order): Promise<GeneratedContent> {
+async function write(
+  site: Records,
+  user: User,
+  job: StoredJob,
+  order: Order,
+  onCall: Asking["onCall"],
+): Promise<GeneratedContent> {
   const { action, index, model, questions, chapters } = order;
   const written: string[] = [];
-  let last: { points_cost: number } | undefined;
-  const { api } = contextOf(site, user, libraryOf(site, user, "works"), order.work_id, {
-    onCall: call => (last = call),
-  });
+  const { api } = contextOf(site, user, libraryOf(site, user, "works"), order.work_id, { onCall });
   for (const question of questions) {
     if (job.stop.signal.aborted) return {};
     let isCut = false;
@@ -259,7 +265,6 @@ async function write(site: Records, user: User, job: StoredJob, order: Order): P
     if (!text) throw new Error("模型没有返回内容，请重试。");
     written.push(text);
   }
-  if (last) last.points_cost = job.cost;
   const text = written.join("\n\n");
   if (action === "outline") return { production: { outline: readOutline(text) } };
   if (action === "plan") return { production: { plan: readPlan(text, chapters.length) } };

@@ -285,9 +285,11 @@ test("nobody pays for what a model would write from an older state of the work",
   expect(await points()).toBe(before);
 });
 
-test("who gets no result gets the points back", async () => {
+test("who gets no result gets the points back, and its keepers count none", async () => {
   const work = await begin();
   const before = await points();
+  const counted = () => site.site.ledger.calls.reduce((sum, call) => sum + call.points_cost, 0);
+  const countedBefore = counted();
   const failures: [answer: Parameters<typeof site.models.reply>[0], action: GenerationAction, error: string][] = [
     ["好的，这是大纲。", "outline", "模型没有按要求的格式回答，请重试。"],
     [{ cut: "他还没有说完" }, "polish", "模型没有把内容写完，请缩短要求后重试。"],
@@ -302,7 +304,7 @@ test("who gets no result gets the points back", async () => {
   expect(await points()).toBeLessThan(before);
   expect(await author.post(`/ip/generation/jobs/${job.id}/cancel`)).toMatchObject({ job: { status: "cancelled" } });
   site.models.reply();
-  expect(await points()).toBe(before);
+  expect([await points(), counted()]).toEqual([before, countedBefore]);
 });
 
 test("a job that is cancelled before it begins gives its points back once, however often it is pressed", async () => {
