@@ -17,7 +17,7 @@ import {
 import type { Writes } from "../kit/page-context";
 import { withoutEmphasis } from "../kit/reply-text";
 import { peopleAsTold } from "../story/people";
-import { jsonIn, startOf, withoutElements } from "../story/plain-text";
+import { jsonIn, startOf, withoutElements, withoutTags } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
 import { tellingOf } from "../story/world-scene";
 import type { FoundMessage } from "./replica-play-data";
@@ -123,7 +123,7 @@ function latest({ scope, data }: MediaRequest, { save, turn, kind }: FoundMessag
 /** What a reply tells, as it is painted and read aloud: without its tags and stars, and without the choices under it. */
 function sceneText(save: Save, index: number): string {
   const told = withoutElements(withoutElements(tellingOf(save, index), ["script"]), ["style"]);
-  const text = told.replace(/<br\b[^<>]*>|<\/(?:p|div)\s*>/gi, "\n").replace(/<(?:\/?[a-z]|!)[^<>]*>/gi, "");
+  const text = withoutTags(told.replace(/<br\b[^<>]*>|<\/(?:p|div)\s*>/gi, "\n"), "");
   return startOf(withoutEmphasis(text.trim()), 24_000);
 }
 

@@ -6,16 +6,17 @@ test("elements go with their content, an element without an end keeps it", () =>
   expect(withoutElements(text, ["script", "style"])).toBe("雾 港 <script>信");
 });
 
-test("a tag is no longer than the longest", () => {
-  expect(withoutTags("一<b>二</b>三", 3)).toBe("一 二 三");
-  expect(withoutTags("3 < 5，很久以后 <i>7</i>", 3)).toBe("3 < 5，很久以后  7 ");
+test("tags go, and what people put between such signs stays", () => {
+  expect(withoutTags("一<b>二</b>三<!-- 四 -->")).toBe("一 二 三 ");
+  for (const text of ["3 < 5，7 > 6", "爱你 <3 永远 >_<", "手机亮了：<今晚八点，老地方>"])
+    expect(withoutTags(text)).toBe(text);
 });
 
 test("unclosed tags are read in one pass", () => {
   const start = process.cpuUsage();
   for (const piece of ["<script", "<", "</p", "<br ", "</script "]) {
     const text = piece.repeat(400_000 / piece.length);
-    withoutTags(withoutElements(text, ["script", "style"]), 600);
+    withoutTags(withoutElements(text, ["script", "style"]));
   }
   expect(process.cpuUsage(start).user / 1000).toBeLessThan(500);
 });

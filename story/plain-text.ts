@@ -19,24 +19,8 @@ export function withoutElements(text: string, names: string[]): string {
   return kept + text.slice(from);
 }
 
-/** Puts a space in place of each tag. A "<" whose ">" is further away than the longest tag is no tag. */
-export function withoutTags(text: string, longest: number): string {
-  let kept = "";
-  let from = 0;
-  let end = -1;
-  for (let start = text.indexOf("<"); start !== -1; ) {
-    if (end < start) end = text.indexOf(">", start);
-    if (end === -1) break;
-    if (end - start - 1 > longest) {
-      start = text.indexOf("<", end - longest - 1);
-      continue;
-    }
-    kept += `${text.slice(from, start)} `;
-    from = end + 1;
-    start = text.indexOf("<", from);
-  }
-  return kept + text.slice(from);
-}
+/** Puts a space in place of each tag. "<3" is a heart, and "<今晚八点，老地方>" a message that somebody reads. */
+export const withoutTags = (text: string, gap = " "): string => text.replace(/<(?:\/?[a-z]|!)[^<>]*>/gi, gap);
 
 /** A reply without the bars in which an author has its figures shown. `keep` gets what each of them says. */
 export function withoutStates(text: string, keep: (state: string) => void = () => {}): string {

@@ -199,5 +199,5 @@ function addLine(summary: string, latest: string): string {
 function excerptOf(raw: string, units: number): string {
   // One after the other: a script may hold the text of a style element.
   const text = withoutElements(withoutElements(withoutStates(startOf(raw, 16_000)), ["script"]), ["style"]);
-  return startOf(withoutTags(text, 400).replace(/\s+/g, " ").trim(), units);
+  return startOf(withoutTags(text).replace(/\s+/g, " ").trim(), units);
 }
