@@ -80,7 +80,7 @@ inEachHome({ books: [book] }, home => {
   });
 
   test("the draft preview plays what was written last, apart from the published work", async () => {
-    await page.fill("#summary", "再改一笔");
+    await page.fill("#summary", "再改一笔。\n再添一行。");
     await page.getByRole("textbox", { name: "AI 辅助创作" }).fill("多一座会走的岛。");
     await button("世界书设置").click();
     await page.getByLabel("搜索世界书条目").fill("乌贼囊");
@@ -94,7 +94,7 @@ inEachHome({ books: [book] }, home => {
     expect(await page.getByLabel("搜索世界书条目").inputValue()).toBe("乌贼囊");
     await page.getByText("多一座会走的岛。").waitFor();
     await button("基础设置").click();
-    expect(await page.inputValue("#summary")).toBe("再改一笔");
+    expect(await page.inputValue("#summary")).toBe("再改一笔。\n再添一行。");
   });
 
   test("a window that closes keeps what wasn't saved", async () => {
@@ -107,7 +107,7 @@ inEachHome({ books: [book] }, home => {
     await until(() => page.isClosed());
     await open();
     await expect.poll(() => wish().inputValue()).toBe("再多一座灯塔。");
-    expect(await page.inputValue("#summary")).toBe("再改一笔");
+    expect(await page.inputValue("#summary")).toBe("再改一笔。\n再添一行。");
     await button("恢复本机草稿").click();
     await button("恢复").click();
     await expect.poll(() => page.inputValue("#summary")).toBe("没来得及保存的一句");

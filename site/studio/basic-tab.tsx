@@ -58,13 +58,13 @@ export function BasicTab() {
           </div>
         </Field>
         <Field id="summary" name="简介" note="（选填，一句话）" assist="summary">
-          <input
+          <Sheet
             id="summary"
-            className="st-sheet book"
+            kind="book"
+            rows={1}
             placeholder="给你的作品写一句简介（选填，不影响AI回复）"
-            translate="no"
             value={app.summary}
-            onChange={event => setAppField(editor, "summary", event.target.value)}
+            onChange={text => setAppField(editor, "summary", text)}
           />
         </Field>
         <FramingText

@@ -16,7 +16,7 @@ function openDraft(siteConfig: SiteConfig) {
   db.settings.authorEditor = { draftId: draft.id, tab: "site-other" };
   const root = document.body.appendChild(document.createElement("div"));
   create({ root, db, save: async () => {} } as unknown as PageContext);
-  const rows = [...root.querySelectorAll<HTMLDetailsElement>("[data-row^=quick_commands]")];
+  const rows = [...root.querySelectorAll<HTMLDetailsElement>("[data-row]")];
   const open = (row?: HTMLDetailsElement) => {
     if (row) row.open = true;
     row?.dispatchEvent(new Event("toggle"));
@@ -41,6 +41,13 @@ test("the heading of a row goes back with a name that was written there at once"
   expect(heading()).toBe("/帮助");
   root.querySelector<HTMLElement>("[data-act=undo]")?.click();
   expect([name.value, heading()]).toEqual(["/设定", "/设定"]);
+});
+
+test("what was written in several lines elsewhere keeps them where it is corrected", () => {
+  const { rows, open } = openDraft({ regex_replaces: [{ pattern: "潮来\n灯灭" }] });
+  open(rows[0]);
+  // A box for one line would run them together.
+  expect(rows[0]?.querySelector("textarea[data-path$=pattern]")?.textContent).toBe("潮来\n灯灭");
 });
 
 test("a row opens and others stay open right after another window has saved", () => {

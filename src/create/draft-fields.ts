@@ -1,4 +1,4 @@
-import { choices, type Option } from "../../kit/form-fields";
+import { choices, hasLines, type Option } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 
 /** Fields of the authors' page: the name in the margin, what is written in the column. */
@@ -33,7 +33,7 @@ export function control(
     const [least, largest, step = 1] = range ?? [];
     return html`<input class="st-short" type="number" ${shared} min="${least}" max="${largest}" step="${step}" value="${value}">`;
   }
-  if (kind === "line") return html`<input ${shared} value="${value}">`;
+  if (kind === "line" && !hasLines(value)) return html`<input ${shared} value="${value}">`;
   return html`<textarea class="st-sheet ${kind}" ${shared} style="--rows:${rows ?? 3}">${value}</textarea>`;
 }
 
