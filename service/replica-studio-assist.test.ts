@@ -119,6 +119,23 @@ test("a chat offers only what was asked for, and shows the model a form's whole 
   expect(wish?.content.endsWith("把按钮放大")).toBe(true);
 });
 
+const proposals: [field: string, answer: string, update: object][] = [
+  ["opening", '{"reply":"好的。","opening":"船来了。"}', { opening_statement: "船来了。" }],
+  ["world", '{"reply":"好的。","update":{"world":{"name":"雾"}}}', { world: [{ name: "雾" }] }],
+  ["form", '{"reply":"好的。","update":{"form_html":"<b id="a">"}}', { form_html: '<b id="a">' }],
+  ["form", "好的。\n```html\n<b>{}</b>\n```\n试试看。", { form_html: "<b>{}</b>" }],
+];
+test.each(proposals)(
+  "offers what a model has written for %s, also in another form than it was asked for: %s",
+  async (field, answer, update) => {
+    const history = [{ role: "user", content: "冷一些" }];
+    expect(await answering(answer).ask("POST /studio/ai-chat", { field, history })).toEqual({
+      reply: "好的。",
+      update,
+    });
+  },
+);
+
 test("a model is told what an author has written beside the studio's settings, and what a card is", async () => {
   const calls: ChatRequest[] = [];
   const characters = [{ id: "wen", name: "闻舟", identity: "摆渡人", description: "寡言。", hidden: "左手缺一指。" }];

@@ -93,19 +93,37 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
   if (!history.at(-1)?.content.trim()) throw new Error("请先输入希望修改的内容。");
   const task =
     "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。创作者填入以前只看得到 reply，请在里面说清会改成什么。表单使用 form_html 给出完整 HTML，保留输入字段标识。" +
-    (field === "form" ? HANDING_IN : "");
-  const { text, parsed, notice } = await ask(ctx, body, signal, task, history);
+    (field === "form" ? HANDING_IN : FORMS);
+  const { text, notice, ...answer } = await ask(ctx, body, signal, task, history);
+  const parsed = (field === "form" && !notice && codeIn(text)) || answer.parsed;
 
   const update: Fields = {};
   const wanted = memberNamed(field);
-  for (const [name, value] of Object.entries(fieldsOf(parsed?.update))) {
+  // Some give a field beside the reply.
+  for (const [name, value] of Object.entries(isRecord(parsed?.update) ? parsed.update : { ...parsed })) {
     const member = memberNamed(name);
     const isWanted = field === "all" || member === wanted || (field === "form" && member === "pre_chat_form");
-    if (isWanted && changeable.has(member)) update[member] = value;
+    if (isWanted && changeable.has(member) && value) update[member] = inForm(member, value);
   }
   const spoken = text.includes("{") ? text.slice(0, text.indexOf("{")).trim() : "";
-  const reply = textOf(parsed?.reply) || spoken || (parsed ? "" : text) || "方案已生成，可检查后填入。";
+  const reply = textOf(parsed?.reply) || spoken || (parsed ? "" : text) || READY;
   return { reply: notice ? `${reply}\n\n${notice}` : reply, update };
+}
+
+const READY = "方案已生成，可检查后填入。";
+
+const FORMS = "字段使用给定英文键，suggested 是字符串数组，world 是条目数组。";
+
+/** Asked about code, many answer with code and no record around it. */
+function codeIn(text: string): Fields | undefined {
+  const [, said = "", form_html] = /^(?:([^{]*?)```html\s*)?(<[\s\S]*?)\s*(?:```|$)/i.exec(text) ?? [];
+  return form_html ? { reply: said.trim() || READY, form_html } : undefined;
+}
+
+/** Asked to change one entry, a model may give that alone, and questions as lines. */
+function inForm(member: string, value: unknown): unknown {
+  if (member === "world") return isRecord(value) ? [value] : value;
+  return member === "suggested_questions" ? readField("suggested", value) : value;
 }
 
 /** Without it the button of a new form leads nowhere. */
@@ -118,7 +136,7 @@ export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal
   const info = textOf(body.info).trim();
   if (!info || info.length > 1200) throw new Error("请输入 1 至 1200 字的作品设定。");
   const task =
-    "只返回 JSON 对象。字段使用给定英文键，suggested 是字符串数组，world 是条目数组。" +
+    `只返回 JSON 对象。${FORMS}` +
     // The page puts what comes in the place of what stood there.
     (field === "all" ? "已有内容无须改动的字段请省略，会保持原样；world 至多 8 条，会替换全部已有条目。" : "");
   const { text, parsed, notice } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);

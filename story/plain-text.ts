@@ -55,11 +55,7 @@ export function jsonIn(answer: string): unknown {
   for (const [start, end] of ends.sort(([one], [other]) => one - other)) {
     if (start < 0 || end <= start) continue;
     try {
-      // Small models break lines within a text, and put a comma behind the last member. JSON has neither.
-      const json = answer
-        .slice(start, end)
-        .replace(/"(?:[^"\\]|\\.)*"|,(?=\s*[}\]])/gs, part => (part === "," ? "" : part.replace(/\r?\n/g, "\\n")));
-      return JSON.parse(json);
+      return JSON.parse(answer.slice(start, end).replace(SLIPS, slip => (slip === "," ? "" : writtenOut(slip))));
     } catch {
       // A bracket of what the model says.
     }
@@ -67,12 +63,25 @@ export function jsonIn(answer: string): unknown {
   return undefined;
 }
 
+/** A text in a model's record. Small models leave quotes within it as they are; only its last one stands before a sign of JSON. */
+const TEXT = String.raw`"(?:[^"\\]|\\.|"(?!\s*(?:[,:}\]]|$)))*(?:"|$)`;
+
+/** They also break lines within a text, and put a comma behind the last member. JSON has none of these. */
+const SLIPS = new RegExp(String.raw`${TEXT}|,(?=\s*[}\]])`, "gs");
+
+const escapes = new Map(Object.entries({ '"': '\\"', "\t": "\\t", "\n": "\\n", "\r\n": "\\n" }));
+
+const writtenOut = (text: string): string =>
+  `"${text.slice(1, -1).replace(/\\.|["\t]|\r?\n/g, sign => escapes.get(sign) ?? sign)}"`;
+
+const SIGNS = new RegExp(String.raw`${TEXT}|[{}[\],]`, "gs");
+
 /** A record that breaks off, ended behind its last whole member. */
 export function endedRecord(answer: string): string {
   const record = answer.slice(Math.max(0, answer.indexOf("{")));
   const ends: string[] = [];
   let whole: [length: number, rest: string] = [0, ""];
-  for (const { 0: sign, index } of record.matchAll(/"(?:[^"\\]|\\.)*(?:"|$)|[{}[\],]/gs)) {
+  for (const { 0: sign, index } of record.matchAll(SIGNS)) {
     if (sign === "{") ends.unshift("}");
     else if (sign === "[") ends.unshift("]");
     else if (sign === ",") whole = [index, ends.join("")];
@@ -88,7 +97,7 @@ export function endedRecord(answer: string): string {
 export const withoutFence = (answer: string): string =>
   answer
     .trim()
-    .replace(/^```\s*(?:json)?\s*/i, "")
+    .replace(/^```\w*\s*/, "")
     .replace(/\s*```$/, "");
 
 /** Whether a text holds a passage. Copied from a page, paragraphs have other breaks between them, and no indents. */
