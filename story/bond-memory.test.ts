@@ -35,6 +35,11 @@ test("what the player wrote or corrected holds over what was told, and it is cle
   ]);
 });
 
+test("somebody knows themselves in a scene that calls them by another name", () => {
+  const character = { ...wen, aliases: ["船家"] };
+  expect(tellMemories({ character, memories: [scene("船家解缆。")], messages: [] }, [], 1000)).toMatch(/^[^\n]*船家/);
+});
+
 test("scenes are told as they were played, and change what was agreed in a talk before, whenever they came along", () => {
   const day = (number: number) => `2026-01-0${number}T00:00:00.000Z`;
   const messages = [2, 3, 5].map(at => ({ id: `${at}`, role: "user" as const, text: "", at: day(at) }));

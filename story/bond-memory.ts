@@ -1,4 +1,5 @@
 import type { Bond, BondMemory, BondMessage } from "../contract/library";
+import { fullName } from "./people";
 import { inShort, piecesOf, startOf, whatFits } from "./plain-text";
 import { byWorth, rareTerms, whatMatters, whoKnowsAWord } from "./what-matters";
 
@@ -13,10 +14,11 @@ export const isScene = ({ source }: BondMemory): boolean => source === "相遇" 
  * word for word as has room: what has to do with the question, and what is new. Of the rest the next are told in a line each.
  */
 export function tellMemories(
-  { character: { name }, memories, messages }: Pick<Bond, "character" | "memories" | "messages">,
+  { character, memories, messages }: Pick<Bond, "character" | "memories" | "messages">,
   asked: string[],
   room: number,
 ): string {
+  const { name } = character;
   const told = memories.filter(({ excluded }) => !excluded);
   const others = notesIn(
     told.filter(memory => !isScene(memory)),
@@ -48,7 +50,7 @@ export function tellMemories(
     ...tellScene(scene),
   ]);
   const latest = others.filter(one => !changedBy.get(one)).map(said);
-  const experiences = `故事里的经历，照原文（其中的「你」是对方，${name}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`;
+  const experiences = `故事里的经历，照原文（其中的「你」是对方，${fullName(character)}是你自己；你只知道自己看见和听见的，别人没说出口的你不知道）：`;
   return [
     ...(scenes.length > 0 ? [experiences, ...story] : []),
     ...(latest.length > 0 ? [`后来说定的事，${HOLDS}：`, ...latest] : []),
