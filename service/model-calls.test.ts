@@ -98,6 +98,7 @@ test("the output language goes into a copy of the system message", async () => {
     storyMessages(directed, "上船"),
     bondMessages(invite([], save, "wen"), "在吗？"),
     bondMessages({ ...invite([], save, "wen"), language: "繁體中文" }, "在吗？"),
+    [{ ...system, content: "你是互动小说作者的中文写作助手。" }],
   ])
     expect(await sent(prompt as ModelMessage)).not.toContain("中文");
   expect(JSON.parse(await calls.chat({ messages }))).toHaveLength(2);

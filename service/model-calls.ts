@@ -205,7 +205,7 @@ const stopped = (): DOMException => new DOMException(STOPPED, "AbortError");
 /** Where the office or an author asks for Chinese, and where a story and its people ask for the language of its author. */
 const USUAL_LANGUAGE = [
   new RegExp(`(除非另有要求，)?${IN_CHINESE}`),
-  /(?<=^请)用[^。]+?(?=扮演)|(?<=。)用[^。]+(?=叙述玩家行动的后果)/,
+  /(?<=^请)用[^。]+?(?=扮演)|(?<=。)用[^。]+(?=叙述玩家行动的后果)|(?<=^你是互动小说作者的)[^。]+(?=写作助手)/,
 ];
 
 /** The caller's list and records stay as they are. */
