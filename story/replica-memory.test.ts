@@ -146,7 +146,7 @@ test("a turn's note doesn't name the author's chapter, in which a free story can
   const chat = vi.fn<Chat>(async () => "天黑时钟响了。");
   await improveMemory(save, lastTurn(save), { summary_on: 1 }, { summary_on: 1 }, { chat, valid: () => true });
   expect(chat.mock.calls.map(([{ messages }]) => messages[1]?.content).join()).toMatch(
-    /玩家是旅人。沿用正文的语言。\n（此前：…雾很浓。）\n/,
+    /玩家是旅人。沿用正文的语言.*\n（此前：…雾很浓。）\n/,
   );
   expect(JSON.stringify(chat.mock.calls)).not.toContain("第一夜");
 });

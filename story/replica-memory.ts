@@ -145,8 +145,8 @@ export async function improveMemory(
   if (!summary_on || !valid()) return memory;
   const before = save.turns[save.turns.findIndex(({ id }) => id === turn.id) - 1];
   const exchange = [
-    // The player reads it, too.
-    `玩家是${playerOf(save)}。沿用正文的语言。`,
+    // The player reads it, too. In words as many as 字 would be cut off.
+    `玩家是${playerOf(save)}。沿用正文的语言；若是外文，不超过 40 个词。`,
     before && `（此前：…${endOf(eventsIn(before.text), 300)}）`,
     `玩家：${excerptOf(turn.action, 2000)}`,
     `${personOfCard(save.book)?.name ?? "作品"}：${excerptOf(turn.text, 3000)}`,
