@@ -116,6 +116,9 @@ test("the people of a scene are found by a model and kept for the book", async (
   };
   const { characters } = await post("characters", { action: "extract" });
   expect(characters).toEqual([{ name: "闻舟", appearance: "蓑衣" }]);
+  const crowded = [...characters, { name: "" }, ...crew].map(({ name }) => ({ name, appearance: null }));
+  window.answer = () => JSON.stringify({ people: crowded });
+  expect((await post("characters", { action: "extract" })).characters).toHaveLength(12);
   window.answer = () => "没有人。";
   await expect(post("characters", { action: "extract" })).rejects.toThrow("文本模型未返回有效的人物列表");
   const keep = (people: ScenePerson[]) => post("characters", { action: "save", characters: people });

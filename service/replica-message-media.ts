@@ -173,9 +173,12 @@ async function extractPeople(request: ReplyRequest): Promise<{ characters: Scene
       `故事摘录：\n${scene}`,
     ),
   });
-  const people = jsonIn(answer);
-  if (people === undefined) throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。");
-  return { characters: readPeople(people) };
+  const given = jsonIn(answer);
+  // Some put the list into a record, or give a single person without one.
+  const people = isRecord(given) ? (Object.values(given).find(Array.isArray) ?? [given]) : given;
+  if (!Array.isArray(people)) throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。");
+  const named = recordsOf(people).filter(({ name }) => textOf(name).trim());
+  return { characters: readPeople(named.slice(0, MOST_PEOPLE)) };
 }
 
 function readPeople(people: unknown): ScenePerson[] {
