@@ -1,5 +1,6 @@
 import { beforeFaceMark, behindFaceMark } from "../contract/face-signs";
 import { isLanguageName } from "../contract/language-name";
+import { unescaped } from "../contract/sign-names";
 import { withoutStates } from "../story/plain-text";
 import { fill, html, type Markup, trusted } from "./markup";
 import { hasRunawayTags } from "./runaway-tags";
@@ -36,7 +37,7 @@ export const passageOf = (text: string): Markup => formatReply(takeStates(text).
 /** How a piece of text becomes paragraphs. The code of a widget is shown by the widget. */
 const writers = {
   plain: (piece: string) => lines(piece, line => line),
-  letter: (piece: string) => lines(piece, emphasised),
+  letter: (piece: string) => marked(piece),
   reply: (piece: string) =>
     html`${cutAtCode(piece).map(one => (typeof one === "string" ? prose(one) : code(one, false)))}`,
   widget: (piece: string) =>
@@ -100,7 +101,10 @@ const markupTag =
   /<(?:html|p|div|details|table|button|input|form|article|script|style|h[1-6]|br|strong|em|b|i|span|ul|ol|blockquote)(?![\w-])/i;
 
 const prose = (text: string): Markup =>
-  markupTag.test(text) && !hasRunawayTags(text) ? reducedMarkup(text) : lines(text, emphasised);
+  markupTag.test(text) && !hasRunawayTags(text) ? reducedMarkup(text) : marked(text);
+
+/** Prose with stars around what is stressed. Many models indent by "&emsp;". */
+const marked = (text: string): Markup => lines(unescaped(text), emphasised);
 
 /** A text without any marks. The page shows it with `showTexts`. */
 export const plainProse = (text: string, isArriving = false): Markup => inPieces(text, "plain", isArriving);

@@ -13,7 +13,7 @@ export const directionOf = (text: string): "ltr" | "rtl" =>
 /** What the paragraph of a line is marked with, so that it is set as its words need it. */
 export const lineSetting = (line: string): string => {
   if (isForeign(line)) return ' lang="und"';
-  const classes = [longWord.test(line) && "ragged", line.startsWith("　") && "indented"].filter(Boolean);
+  const classes = [longWord.test(line) && "ragged", /^[　\u2003]/.test(line) && "indented"].filter(Boolean);
   return classes.length > 0 ? ` class="${classes.join(" ")}"` : "";
 };
 

@@ -1,5 +1,6 @@
 import type { Save, Turn } from "../contract/library";
 import type { NovelChapter } from "../contract/novel";
+import { unescaped } from "../contract/sign-names";
 import { takeStates } from "../kit/reply-text";
 import { markupText } from "../story/markup-text";
 import { choiceNumber } from "../story/world-scene";
@@ -64,7 +65,7 @@ export function prose(value: unknown): string {
   const written = String(value ?? "");
   const story = written.replace(PAGE_CODE, "");
   const text = (story === written ? story : story.replace(WIDE_GAP, "\n\n")).trim();
-  if (!LOOKS_LIKE_TAG.test(text)) return text;
+  if (!LOOKS_LIKE_TAG.test(text)) return unescaped(text).trim();
   // A tag that never ends would take the rest of the text with it.
   const end = text.lastIndexOf(">") + 1;
   const markup = text.slice(0, end) + text.slice(end).replaceAll("<", "&lt;");

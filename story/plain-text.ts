@@ -1,3 +1,5 @@
+import { unescaped } from "../contract/sign-names";
+
 /**
  * Narration comes from books and models with tags in it, closed or not. Everything here reads a text once from
  * start to end: a pattern that looks for the end of each tag anew takes seconds on a few hundred kilobytes.
@@ -19,8 +21,12 @@ export function withoutElements(text: string, names: string[]): string {
   return kept + text.slice(from);
 }
 
-/** Puts a space in place of each tag. "<3" is a heart, and "<今晚八点，老地方>" a message that somebody reads. */
-export const withoutTags = (text: string, gap = " "): string => text.replace(/<(?:\/?[a-z]|!)[^<>]*>/gi, gap);
+/**
+ * Puts a space in place of each tag, and signs in place of their names: many models indent by "&emsp;". "<3" is a heart, and
+ * "<今晚八点，老地方>" a message that somebody reads.
+ */
+export const withoutTags = (text: string, gap = " "): string =>
+  unescaped(text.replace(/<(?:\/?[a-z]|!)[^<>]*>/gi, gap));
 
 /** A reply without the bars in which an author has its figures shown. `keep` gets what each of them says. */
 export function withoutStates(text: string, keep: (state: string) => void = () => {}): string {

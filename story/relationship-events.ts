@@ -53,7 +53,7 @@ export function readNarrative(
 export function relationshipText(raw: string | undefined): string {
   const narrative = withoutElements(raw ?? "", ["script", "style", "template", "button", "option"]);
   const lines = narrative.replace(/<(?:\/(?:p|div|li|section)\s*|br(?:[\s/][^<>]*)?)>/gi, "\n");
-  return withoutTags(lines).replaceAll("&nbsp;", " ").replaceAll("&amp;", "&").trim();
+  return withoutTags(lines).replaceAll("\u00a0", " ").trim();
 }
 
 /** Scenes also end with "23:47，有人敲门。" */

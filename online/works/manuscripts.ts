@@ -1,5 +1,6 @@
 import { beforeFaceMark, behindFaceMark } from "../../contract/face-signs";
 import { type Fields, textOf } from "../../contract/loose-values";
+import { unescaped } from "../../contract/sign-names";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
 import {
   type Chapter,
@@ -182,7 +183,7 @@ const CONTENTS = /^(?:目\s*[录錄次]|(?:table of )?contents)$/i;
  * Parted by blank lines, as pages read them. Every line is a paragraph in a Word file, and where there are no blank lines.
  */
 function paragraphs(lines: string[], format: string): string {
-  const written = lines.map(line => (format === "md" ? withoutMarks(line.trim()) : line.trim()));
+  const written = lines.map(line => (format === "md" ? withoutMarks(line) : line.trim()));
   const body = written.join("\n").trim();
   const areParagraphs = format === "docx" || !/\n\n/.test(body) || isLineByLine(lines);
   return body.replace(areParagraphs ? /\n+/g : /\n{3,}/g, "\n\n");
@@ -196,7 +197,9 @@ const EMPHASIS = new RegExp(
 
 /** No pattern looks past the next mark of its own: a file can be a single line, which would keep everybody waiting. */
 const withoutMarks = (line: string): string =>
-  line
+  // Writers indent by "&emsp;".
+  unescaped(line)
+    .trim()
     .replace(/^(?:>\s?)+/, "")
     .replace(/^(?:[-*_]\s*){3,}$/, "＊　＊　＊")
     .replace(/!\[[^[\]]*\]\([^)[]*\)/g, "")

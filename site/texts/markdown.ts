@@ -1,5 +1,6 @@
 import { Marked, type Token, Tokenizer, type Tokens } from "marked";
 import { asText, markdownRules } from "../../contract/markdown-rules";
+import { unescaped } from "../../contract/sign-names";
 import { lineSetting } from "../../kit/text-language";
 
 /** How messages read Markdown. */
@@ -9,7 +10,7 @@ export const markdown = new Marked({
     // Each line of the source is a paragraph, as in a book, and a blank line widens the gap.
     paragraph({ tokens }): string {
       return linesOf(tokens)
-        .map(line => `<p${lineSetting(textIn(line))}>${this.parser.parseInline(line)}</p>\n`)
+        .map(line => `<p${lineSetting(unescaped(textIn(line)))}>${this.parser.parseInline(line)}</p>\n`)
         .join("");
     },
     space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),

@@ -64,6 +64,7 @@ test("an indented paragraph is no code, and one with a line of strokes below it 
 
 test("a paragraph that brings its indent isn't indented once more", () => {
   expect(markdown.parse("雾。\n　　**灯**。")).toBe('<p>雾。</p>\n<p class="indented">　　<strong>灯</strong>。</p>\n');
+  expect(markdown.parse("&emsp;&emsp;灯。")).toBe('<p class="indented">&emsp;&emsp;灯。</p>\n');
 });
 
 test("what stands right below a table, a quotation or a list belongs to none of them", () => {
