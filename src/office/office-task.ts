@@ -643,7 +643,9 @@ function makeMedia(
   draft: OfficeVersion,
   kind: TaskMedia["kind"],
 ): void {
-  const { id: version, text } = draft;
+  const { id: version } = draft;
+  // Whoever paints or speaks would take its citations for words.
+  const text = withoutCitations(draft.text, task.sources);
   const words = mediaWords[kind];
   // A narration reads this version. A picture is described in words of its own, which are there for the next one too.
   const isPicture = kind === "image";

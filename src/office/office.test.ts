@@ -368,6 +368,18 @@ test("what is pasted from another task, or found in its deliverable, cites none 
   expect(texts()).toHaveLength(1);
 });
 
+test("whoever paints a deliverable or reads it out gets none of its citations", async () => {
+  const chosen = { connectionId: "lead", model: "m" };
+  fixture.ctx.db.settings.mediaModels = { image: chosen, audio: chosen };
+  const versions = [{ id: "v", time: 0, text: "收入 9 万 [S1:L1]。", origin: "模型交付" }];
+  await open(Object.assign(task(), { status: "completed", versions }));
+  for (const act of ["make-visual", "make-audio"]) {
+    await click(`[data-act=${act}]`);
+    expect(find<HTMLTextAreaElement>("dialog [name=copy]").value).toBe("收入 9 万。");
+    find<HTMLDialogElement>("dialog").close();
+  }
+});
+
 test("a copy of a companion's task reads the files of its post, as long as they are granted", async () => {
   const { store } = fixture;
   const sources = [{ file: true, name: "周.md", path: "周.md", token: "t" }];
