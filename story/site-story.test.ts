@@ -356,10 +356,11 @@ describe("a continuation", () => {
   });
 
   test("goes on without a summary when that fails, but not when it was stopped", async () => {
-    const save = siteSave({ ai_summary_enabled: 1, memory_limit: 1 }, ["开场", { action: "走", text: "海边" }]);
+    const opening = "开场\n【状态】灯油：3【/状态】\n1. 上船";
+    const save = siteSave({ ai_summary_enabled: 1, memory_limit: 1 }, [opening, { action: "走", text: "海边" }]);
     const { calls, chat } = modelOf(new Error("忙"), "天亮了。");
     expect(await generateSiteStory(save, "等", {}, { chat })).toBe("天亮了。");
-    expect(contents(calls[0])?.[1]).toBe("开场");
+    expect(contents(calls[0])?.[1], "what happened, without panels, figures and offers").toBe("开场");
     // Nobody is asked about an opening that was deleted, and answers that there is none.
     const silent = siteSave({ ai_summary_enabled: 1, memory_limit: 1 }, ["", { action: "走", text: "海边" }]);
     const model = modelOf("天亮了。");

@@ -6,6 +6,7 @@ import type { WorkConfig } from "../contract/site-config";
 import { narratorMessages, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
 import { templateFiller } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
+import { eventsIn } from "./relationship-events";
 import { rewriteQuickly, rulesFor } from "./site-regex";
 import { type RegexWorker, rewriteSiteText } from "./site-rewrite";
 import { playedConfig, siteConfig } from "./site-settings";
@@ -161,7 +162,8 @@ function nothingToAdd(error: unknown): string {
 /** A summary is made of so much of what came before. */
 const MOST_SUMMED = { turns: 50, length: 12_000 };
 
-const recordOf = ({ action, text }: Turn): string => [action, text].filter(Boolean).join("\n");
+/** A single panel of figures is longer than most scenes. */
+const recordOf = ({ action, text }: Turn): string => [action, eventsIn(text)].filter(Boolean).join("\n");
 
 /** The first of these turns that is whole in so much of their record. */
 function firstSummed(turns: Turn[], read: number): number {
