@@ -17,7 +17,7 @@ import {
 import type { Writes } from "../kit/page-context";
 import { withoutEmphasis } from "../kit/reply-text";
 import { peopleAsTold } from "../story/people";
-import { jsonIn, startOf, withoutElements, withoutTags } from "../story/plain-text";
+import { listIn, startOf, withoutElements, withoutTags } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
 import { tellingOf } from "../story/world-scene";
 import type { FoundMessage } from "./replica-play-data";
@@ -173,10 +173,8 @@ async function extractPeople(request: ReplyRequest): Promise<{ characters: Scene
       `故事摘录：\n${scene}`,
     ),
   });
-  const given = jsonIn(answer);
-  // Some put the list into a record, or give a single person without one.
-  const people = isRecord(given) ? (Object.values(given).find(Array.isArray) ?? [given]) : given;
-  if (!Array.isArray(people)) throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。");
+  const people = listIn(answer);
+  if (!people) throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。");
   const named = recordsOf(people).filter(({ name }) => textOf(name).trim());
   return { characters: readPeople(named.slice(0, MOST_PEOPLE)) };
 }

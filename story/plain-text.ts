@@ -1,3 +1,4 @@
+import { isRecord } from "../contract/loose-values";
 import { unescaped } from "../contract/sign-names";
 
 /**
@@ -67,6 +68,13 @@ export function jsonIn(answer: string): unknown {
     }
   }
   return undefined;
+}
+
+/** The list for which a model was asked: it may stand alone or in a record, and a single entry for itself. */
+export function listIn(answer: string): unknown[] | undefined {
+  const found = jsonIn(answer);
+  if (!isRecord(found)) return Array.isArray(found) ? found : undefined;
+  return Object.values(found).find(Array.isArray) ?? [found];
 }
 
 /** A text in a model's record. Small models leave quotes within it as they are; only its last one stands before a sign of JSON. */

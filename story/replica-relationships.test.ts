@@ -168,6 +168,7 @@ test("a save of 2,000 turns is read once", () => {
 const answers: [name: string, answer: string, found: boolean][] = [
   ["plain", JSON.stringify({ events: [row, { ...row, label: "救下" }] }), true],
   ["fenced, after other words", `好的，以下是关系：\n\`\`\`JSON\n${JSON.stringify({ events: [row] })}\n\`\`\``, true],
+  ["a list alone", JSON.stringify([row]), true],
   ["no JSON", "没有人物关系。", false],
   ["null", "null", false],
   ["no list", '{"events":{}}', false],

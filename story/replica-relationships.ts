@@ -3,7 +3,7 @@ import { compactJson } from "../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../contract/play";
 import { fullName, narrativeId, otherNames, peopleAsTold, peopleOf, playerNameIn } from "./people";
-import { jsonIn, startOf } from "./plain-text";
+import { listIn, startOf } from "./plain-text";
 import { MEETING, type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
 /** A character whom the player has met. */
@@ -152,8 +152,7 @@ export async function extractModelRelationships(
     messages: instructed(instruction, question),
   });
   const known = readNarrative(text, cast.people()).length;
-  const proposals = jsonIn(answer) as { events?: unknown } | null | undefined;
-  const events = readNarrative(text, cast.people(), [], proposals?.events).slice(known);
+  const events = readNarrative(text, cast.people(), [], listIn(answer)).slice(known);
   // Told anew with each turn, it would soon stand in the place of all else that they have done.
   return events.filter(({ label, target }) => label !== MEETING || !met.has(target));
 }

@@ -5,7 +5,7 @@ import type { Character, Save, Turn } from "../contract/library";
 import { recordsOf } from "../contract/loose-values";
 import type { OfferedScene, ScenesRead } from "../contract/play";
 import { aboutPerson, fullName, playerNameIn, playerOf } from "./people";
-import { endOf, jsonIn, startOf, withoutMiddle } from "./plain-text";
+import { endOf, listIn, startOf, withoutMiddle } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { sceneAsRead } from "./world-scene";
 
@@ -113,11 +113,11 @@ export async function readScenes(
   if (read.passages.length === 0) return { scenes: [], left: read.left };
   const maxTokens = 1500 + ROOM_FOR_THOUGHTS;
   const answer = await chat({ purpose: "bonds", connectionId, signal, maxTokens, ...question });
-  const found = jsonIn(answer) as { scenes?: unknown } | null | undefined;
-  const rows = new Map(recordsOf(found?.scenes).map(row => [Number(row.scene), row]));
+  const found = listIn(answer);
+  const rows = new Map(recordsOf(found).map(row => [Number(row.scene), row]));
   const shared = read.passages.filter(({ number }) => rows.has(number));
   // Some models count the scenes anew, or name them in other ways.
-  if (!Array.isArray(found?.scenes) || (shared.length === 0 && found.scenes.length > 0))
+  if (!found || (shared.length === 0 && found.length > 0))
     throw new Error("模型没有读出同场的场景，请重试，或自己勾选。");
   return {
     left: read.left,
