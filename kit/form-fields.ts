@@ -15,7 +15,7 @@ export interface FieldOptions {
   face?: "hand" | "book";
 }
 
-export function textField(name: string, label: string, options: FieldOptions = {}): Markup {
+export function textField(name: string, label: string | Markup, options: FieldOptions = {}): Markup {
   const { value = "", isProposed, required, max = options.rows ? 16_000 : 150, placeholder, face } = options;
   const rows = options.rows ?? (hasLines(value) ? 3 : undefined);
   const rules = html`name="${name}" ${required && trusted("required")} ${max < Infinity && html`maxlength="${max}"`} ${placeholder && html`placeholder="${placeholder}"`} ${isProposed && trusted("data-proposed")}`;

@@ -4,6 +4,7 @@ import { createReader, speechPieces } from "./read-aloud";
 const texts: [text: string, pieces: string[]][] = [
   ["雾起。灯灭了！\n\n「谁？」他问……", ["雾起。", "灯灭了！", "「谁？", "」他问……"]],
   ["。a.", ["。", "a."]],
+  ["他高 1.8 米。", ["他高 1.8 米。"]],
   ["\n\n", []],
 ];
 test.each(texts)("%j is read as %j", (text, pieces) => expect(speechPieces(text)).toEqual(pieces));

@@ -56,5 +56,6 @@ export function createReader({ onStop, onFailure }: ReaderParts): Reader {
   };
 }
 
+/** "1.8 米" is no end of a sentence. */
 export const speechPieces = (text: string): string[] =>
-  text.match(/[^\n。！？.!?]{1,180}[。！？.!?]?|[。！？.!?]/g) ?? [];
+  text.match(/(?:[^\n。！？.!?]|(?<=\d)\.(?=\d)){1,180}[。！？.!?]?|[。！？.!?]/g) ?? [];

@@ -1,19 +1,18 @@
 import type { IdentityField } from "../../contract/library";
 import type { WorkConfig } from "../../contract/site-config";
+import { textField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import type { WidgetFields } from "../../kit/site-widget";
 
 export function identityInput(field: IdentityField, name: string, config: WorkConfig | null): Markup {
   const { label, required, options, defaultValue } = field;
-  const title = html`<span><span translate="no">${label}</span>${required && " *"}</span>`;
-  const mark = required && "required";
+  const title = html`<span translate="no">${label}</span>${required && " *"}`;
   if (options?.length)
-    return html`<label class="ui-field">${title}
-      <select name="${name}" ${mark}><option value="">请选择</option>${options.map(
+    return html`<label class="ui-field"><span>${title}</span>
+      <select name="${name}" ${required && "required"}><option value="">请选择</option>${options.map(
         option => html`<option translate="no" ${option === defaultValue && "selected"}>${option}</option>`,
       )}</select></label>`;
-  return html`<label class="ui-field">${title}
-    <input name="${name}" maxlength="700" value="${defaultValue}" placeholder="${placeholderOf(field, config)}" ${mark}></label>`;
+  return textField(name, title, { value: defaultValue, required, max: 700, placeholder: placeholderOf(field, config) });
 }
 
 const placeholderOf = ({ id, sourceKey }: IdentityField, config: WorkConfig | null): string | undefined =>
