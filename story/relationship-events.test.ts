@@ -49,6 +49,16 @@ const cases: [text: string, events: string[]][] = [
 ];
 for (const [text, events] of cases) test(text.slice(0, 40), () => expect(links(text)).toEqual(events));
 
+test("a name may hold words that would tell something else", () => {
+  for (const name of ["李想", "林正", "霍将军", "向阳", "清和", "了尘"])
+    for (const [text, event] of [
+      [`${name}救下了你。`, `${name} 救下 玩家`],
+      [`你遇见${name}。`, `玩家 遇见 ${name}`],
+      [`${name}对你说了实话。`, `${name} 说 玩家`],
+    ] as const)
+      expect(links(text, { characters: [name] })).toEqual([event]);
+});
+
 test("a scene ends with what has come to pass, also where that begins with a time", () => {
   for (const last of ["23:47，有人敲门。", "3.5公里外，灯亮了。", "1987：她走了。"])
     for (const figures of ["", "\n【状态栏】生命：9｜金币：3【/状态栏】", "\n【状态】生命：9"])

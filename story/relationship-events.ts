@@ -6,7 +6,9 @@ import { findStoryTime, storyTime } from "./story-time";
 export interface Persons {
   /** From a name as it stands in the text to the person it means. */
   aliases: ReadonlyMap<string, string>;
-  /** The person whom a piece of text names: at its end when it stands left of the verb, at its start when right. */
+  /** A text with one sign in place of each name, or 李想 would only think of something and 向阳 speak to nobody. */
+  mark(text: string): string;
+  /** The person whom a piece of marked text names: at its end when it stands left of the verb, at its start when right. */
   person(span: string, side: Side): string | null;
 }
 
@@ -109,16 +111,11 @@ export function persons(
     if (name && name.length <= 60) aliases.set(name, name);
   }
   for (const word of [...playerWords, playerName.trim()]) if (word) aliases.set(word, PLAYER);
-  const lengths = [...new Set([...aliases.keys()].map(name => name.length))].sort((a, b) => b - a);
-
-  function findAlias(piece: string, side: Side): string | undefined {
-    for (const length of lengths) {
-      if (length > piece.length) continue;
-      const name = side === "left" ? piece.slice(-length) : piece.slice(0, length);
-      if (aliases.has(name)) return name;
-    }
-    return undefined;
-  }
+  // The player's own come last.
+  const names = [...aliases.keys()].slice(-MOST_MARKS).sort((one, other) => other.length - one.length);
+  const marks = new Map(names.map((name, at) => [name, String.fromCharCode(FIRST_MARK + at)]));
+  const marked = new Map(Array.from(marks, ([name, mark]) => [mark, name]));
+  const anyName = new RegExp(names.map(wholeWord).join("|"), "g");
 
   function person(span: string, side: Side): string | null {
     const bare = trimSpan(span);
@@ -128,20 +125,25 @@ export function persons(
   }
 
   function named(piece: string, side: Side): string | null {
-    const alias = findAlias(piece, side);
-    if (alias) {
-      const beyond = side === "left" ? piece.at(-alias.length - 1) : piece[alias.length];
-      if (side === "right" && beyond === "的") return null;
-      if (isLatin(alias[0]) && isLatin(beyond)) return null;
-      return aliases.get(alias) ?? null;
-    }
-    return nameIn(piece, side === "left" ? "whole" : "start");
+    const name = marked.get(piece.at(side === "left" ? -1 : 0) ?? "");
+    if (name) return side === "right" && piece[1] === "的" ? null : (aliases.get(name) ?? null);
+    const written = Array.from(piece, sign => marked.get(sign) ?? sign).join("");
+    return nameIn(written, side === "left" ? "whole" : "start");
   }
 
-  return { aliases, person };
+  return { aliases, mark: text => text.replace(anyName, name => marks.get(name) ?? name), person };
 }
 
-const isLatin = (character: string | undefined): boolean => character !== undefined && /^[A-Za-z]/.test(character);
+/** No text uses these signs. */
+const FIRST_MARK = 0xe000;
+const MOST_MARKS = 6400;
+
+/** No Ann is meant by "Annie". */
+const wholeWord = (name: string): string =>
+  name
+    .replace(/[.*+?^${}()|[\]\\]/g, "\\$&")
+    .replace(/^(?=[a-z])/i, "(?<![A-Za-z])")
+    .replace(/(?<=[a-z])$/i, "(?![A-Za-z])");
 
 function trimSpan(span: string): string {
   let end = span.length;
@@ -219,7 +221,7 @@ function readSentence(sentence: string, people: Persons, log: EventLog): void {
   }
   for (const clause of sentence.split(/[，,：]|(?<!\d):|:(?!\d)/)) {
     end += clause.length + 1;
-    readClause(clause, people, (source, target, label) => {
+    readClause(people.mark(clause), people, (source, target, label) => {
       if (source && target)
         log.add(source, target, label, sentence.length <= 300 ? sentence : clause.trim(), timeSoFar());
     });
