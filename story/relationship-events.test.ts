@@ -57,6 +57,7 @@ test("a name may hold words that would tell something else", () => {
       [`${name}对你说了实话。`, `${name} 说 玩家`],
     ] as const)
       expect(links(text, { characters: [name] })).toEqual([event]);
+  expect(links("闻舟终于安慰你。", { characters: ["闻舟", "安", "于"] })).toEqual(["闻舟 安慰 玩家"]);
 });
 
 test("a scene ends with what has come to pass, also where that begins with a time", () => {

@@ -112,10 +112,12 @@ export function persons(
   }
   for (const word of [...playerWords, playerName.trim()]) if (word) aliases.set(word, PLAYER);
   // The player's own come last.
-  const names = [...aliases.keys()].slice(-MOST_MARKS).sort((one, other) => other.length - one.length);
+  const names = [...aliases.keys()].slice(-MOST_MARKS);
   const marks = new Map(names.map((name, at) => [name, String.fromCharCode(FIRST_MARK + at)]));
   const marked = new Map(Array.from(marks, ([name, mark]) => [mark, name]));
-  const anyName = new RegExp(names.map(wholeWord).join("|"), "g");
+  // Nobody called 安 is in 安慰.
+  const words = [...names, ...usualWords].sort((one, other) => other.length - one.length);
+  const anyWord = new RegExp(words.map(wholeWord).join("|"), "g");
 
   function person(span: string, side: Side): string | null {
     const bare = trimSpan(span);
@@ -131,7 +133,7 @@ export function persons(
     return nameIn(written, side === "left" ? "whole" : "start");
   }
 
-  return { aliases, mark: text => text.replace(anyName, name => marks.get(name) ?? name), person };
+  return { aliases, mark: text => text.replace(anyWord, word => marks.get(word) ?? word), person };
 }
 
 /** No text uses these signs. */
@@ -181,6 +183,7 @@ const roles =
 const jointActions = "结盟 联手 同行 合作 结伴 决裂 反目 交战 相认 重逢 相遇 相识 成为朋友 成亲 交换信物 交换了信物";
 const directedActions =
   "招手 行礼 致意 道谢 道歉 致谢 示警 求助 请教 求援 传信 解释 传讯 说 问道 介绍 疗伤 包扎 挡下 保密";
+const usualWords = [...adverbs, ...[verbs, roles, jointActions, directedActions].flatMap(words => words.split(" "))];
 const anyOf = (words: string): string => `(${words.replaceAll(" ", "|")})`;
 
 const verb = new RegExp(anyOf(verbs), "gi");
