@@ -136,7 +136,7 @@ export function siteConfigErrors(config: unknown): string[] {
   check(every(textKeys, isAuthorText), "创作文本超过长度限制或格式错误。");
   check(every(numberKeys, Number.isFinite) && every(switchKeys, isSwitch), "创作数值或开关设置无效。");
   check(
-    every(listKeys, (value, key) => isShortList(value, key === "world_categories" ? 2000 : 250)),
+    every(listKeys, (value, key) => isShortList(value, key === "world_categories" ? 2000 : MOST_TEXTS)),
     "建议、预设对话、世界书分类或屏蔽词列表格式有误。",
   );
   for (const [list, keys] of Object.entries(rowKeys))
@@ -171,7 +171,10 @@ const isScalar = (value: unknown): boolean =>
 
 const isSwitch = (value: unknown): boolean => typeof value === "boolean" || value === 0 || value === 1;
 
-const isShortList = (value: unknown, most = 250): boolean =>
+/** In a list, such as that of the banned words. */
+export const MOST_TEXTS = 250;
+
+const isShortList = (value: unknown, most = MOST_TEXTS): boolean =>
   Array.isArray(value) &&
   value.length <= most &&
   value.every(text => typeof text === "string" && text.length <= 12_000);

@@ -367,7 +367,9 @@ inEachHome({ books: [book] }, home => {
     const lines = [" ", ..."一二三四五"].join("\n");
     await page.fill("#suggested_questions", lines);
     await page.getByText("这里最多 5 条，后面的不会保存。").waitFor();
-    await page.locator("#suggested_questions").blur();
+    await page.fill("#banned_words", Array.from({ length: 251 }, (_, at) => `词${at}`).join("\n"));
+    await page.getByText("这里最多 250 条，后面的不会保存。").waitFor();
+    await page.locator("#banned_words").blur();
     await button("基础设置").click();
     await button("其他设置").click();
     expect(await page.inputValue("#suggested_questions")).toBe(lines);

@@ -1,5 +1,6 @@
 import type { CompletionParams, QuickCommand } from "../../contract/site-config";
 import { rowKey } from "../../kit/row-keys";
+import { MOST_TEXTS } from "../../story/site-config-schema";
 import { copy } from "../controls/copy";
 import { Outcome } from "../controls/outcome";
 import { Button, TextButton, Tick } from "../controls/pieces";
@@ -59,7 +60,7 @@ export function PlayRules() {
         member="banned_words"
         name="屏蔽词"
         note="（用户输入包含其中任一词语将无法回复，一行一个）"
-        read={written}
+        read={lines => written(lines).slice(0, MOST_TEXTS)}
       />
       <Field id="default-memory" name="默认记忆长度">
         <NumberInput
