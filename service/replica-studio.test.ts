@@ -277,11 +277,15 @@ test("a work is played though its file would be refused, and its author hears wh
     suggested_questions: Array.from({ length: 101 }, (_, at) => `第${at}扇门`),
   });
   expect(await service.ask(`POST /my/apps/${id}/publish`)).toMatchObject({ status: "published" });
-  const share = () => service.ask(`GET /my/apps/${id}/world-package`).catch((error: Error) => error.message);
-  const refusal = await share();
+  const share = (id: string) => service.ask(`GET /my/apps/${id}/world-package`).catch((error: Error) => error.message);
+  const refusal = await share(id);
   expect(refusal).toMatch(/^建议行动内容无效。\n.*「行当」.*每个选项最多 500 字/s);
   expect(refusal).toContain("建议最多 100 条，现在有 101 条。");
   expect(refusal).not.toContain("姓名");
+  const card = await service.ask<{ id: string }>("POST /my/apps", { name: "阿汐", char_card: true });
+  await service.ask(`PUT /my/apps/${card.id}`, { config: { pre_prompt: "水".repeat(40_001) } });
+  await service.ask(`POST /my/apps/${card.id}/publish`);
+  expect(await share(card.id)).toContain("提示词最多 40000 字，现在有 40001 字。");
 });
 
 const openings: [what: string, config: object][] = [

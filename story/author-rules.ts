@@ -131,14 +131,16 @@ export function checkRules(value: object): string[] {
   return [...errors];
 }
 
-/** Which parts of a form and of the suggestions are meant, where the rules say only that something is wrong. */
-export function oversized({ identityFields = [], suggestedActions = [] }: Book): string[] {
+/** Which parts of a work are too long, where the rules say only that something is wrong. */
+export function oversized({ identityFields = [], suggestedActions = [], narration }: Book): string[] {
   const names = identityFields.filter(field => !isIdentityField({ ...field })).map(({ label }) => startOf(label, 20));
   const room = `的名称最多 ${LONGEST_LABEL} 字，每个选项最多 ${LONGEST_WORD} 字，默认内容最多 ${LONGEST_DEFAULT} 字。`;
   const { length } = suggestedActions;
+  const { style = "" } = narration ?? {};
   return [
     ...names.map(name => `「${name}」${room}`),
     ...(length > MOST_ACTIONS ? [`建议最多 ${MOST_ACTIONS} 条，现在有 ${length} 条。`] : []),
+    ...(style.length > LONG ? [`提示词最多 ${LONG} 字，现在有 ${style.length} 字。`] : []),
   ];
 }
 

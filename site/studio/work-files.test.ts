@@ -1,6 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { maxBody } from "../../contract/guest";
 import { editorWith } from "./test-editor";
-import { importWorkConfigFile } from "./work-files";
+import { exportWorkConfig, importWorkConfigFile } from "./work-files";
+
+vi.mock("../controls/download", () => ({ download: () => {} }));
 
 test("another work's file leaves this one its mode, and its author unnamed", async () => {
   const own = { source_mode: "simple", source_is_anonymous: true, disable_css_mod: true };
@@ -14,4 +17,10 @@ test("a file without settings is refused, in place of being called brought in", 
   const editor = editorWith();
   await importWorkConfigFile(editor, new File(['{"data":{"name":"x"}}'], "a.json"));
   expect(editor.state).toMatchObject({ notice: "", error: expect.stringContaining("需包含 config 对象") });
+});
+
+test("whoever keeps a work in a file hears when no studio would take that back", async () => {
+  const editor = editorWith({ cg_images: [{ image: "a".repeat(maxBody) }] });
+  await exportWorkConfig(editor);
+  expect(editor.state.notice).toContain("导入时会被拒绝");
 });

@@ -1,3 +1,4 @@
+import { maxBody } from "../../contract/guest";
 import type { SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { readSiteConfig } from "../../contract/site-config";
@@ -32,8 +33,10 @@ export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
       tip_goal: app.tip_goal,
       config,
     });
-    const text = JSON.stringify(file, null, 2);
-    download(`${fileName(app.name)}-config.json`, new Blob([text], { type: "application/json" }));
+    const blob = new Blob([JSON.stringify(file, null, 2)], { type: "application/json" });
+    download(`${fileName(app.name)}-config.json`, blob);
+    if (blob.size > maxBody)
+      change(editor, { notice: "配置超过 44 MiB，导入时会被拒绝。请换用较小的图片，或分享世界书。" });
   } catch (error) {
     tellFailure(editor, error, "素材读取失败，请重试。");
   }
