@@ -90,6 +90,12 @@ test("state is kept once things are quiet, and at once on closing", async () => 
   expect(api.closeWidget).toHaveBeenCalledWith("about:blank#1");
 });
 
+test("whoever uses a widget hears when it has more to keep than there is room for", async () => {
+  const { tell, status } = await opened();
+  tell("state", { state: Object.fromEntries([..."1234567"].map(slot => [slot, "潮".repeat(30_000)])) });
+  expect(status()).toContain("可能无法恢复");
+});
+
 test("a widget that talks fast is heard now and then, and one that floods the page is stopped", async () => {
   const { box, tell, result, status } = await opened();
   const talk = (times: number) => {

@@ -203,7 +203,8 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
       state = data.state;
       clearTimeout(keepTimer);
       keepTimer = setTimeout(keep, keepDelayMs);
-    } else if (data.action === "candidate") setResult(textOf(data.text).slice(0, longestResult));
+    } else if (data.action === "state") say("组件要保存的内容过多，关闭后可能无法恢复。");
+    else if (data.action === "candidate") setResult(textOf(data.text).slice(0, longestResult));
     else if (data.action === "fields") setFields(data.fields);
     else if (data.action === "notice") say(data.text);
     else if (data.action === "close") box.close();

@@ -190,7 +190,11 @@ function useStateStore(key: string, keeper: WidgetKeeper, onFull: () => void) {
 
   function keep(state: unknown): void {
     const text = JSON.stringify(state);
-    if (isForgotten.current || !isState(state) || text.length > LONGEST_STATE) return;
+    if (isForgotten.current || !isState(state)) return;
+    if (text.length > LONGEST_STATE) {
+      onFull();
+      return;
+    }
     clearTimeout(waiting.current?.timer);
     waiting.current = { text, timer: setTimeout(write, 100) };
   }
