@@ -30,6 +30,11 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     if (!link || isAddress(link.href)) return link;
     return asText(source.startsWith("!") ? "![" : "[");
   },
+  url(source) {
+    // "www.a.com，点开看看": Chinese goes on without a blank, and would belong to the address.
+    const [address] = WEB_ADDRESS.exec(source) ?? [];
+    return usual.url.call(this, address ?? source);
+  },
   table(source) {
     // What stands right below a table would be its last row.
     const [rows = ""] = /^(?:.*\|.*(?:\n|$))*/.exec(source) ?? [];
@@ -77,6 +82,9 @@ export function numbersOf({ items }: Tokens.List): number[] {
 
 /** Whichever rule is asked may find that there is nothing in it but signs. */
 export const asText = (raw: string) => ({ type: "text", raw, text: raw, escaped: false }) as never;
+
+/** Its path may hold Chinese letters, but none of the marks. */
+const WEB_ADDRESS = /^(?:https?:\/\/|www\.)[\w.-]+(?:[/?#:][^\s<\u3000-\u303f\uff01-\uff65“”‘’…—]*)?/i;
 
 /** It belongs to a face, or multiplies. */
 const NO_EMPHASIS = new RegExp(String.raw`^(?:${beforeFaceMark}[*_]${behindFaceMark}|\d\*\d)`, "u");

@@ -72,3 +72,11 @@ test("what stands right below a table, a quotation or a list belongs to none of 
   for (const text of ["| 名字 | 好感 |\n|---|---|\n| 闻舟 | 50 |", "> 快走。\n> 别回头。", "1. 走\n   快走\n\n2. 留"])
     expect(below(text)).toBe("<p>他笑了。</p>");
 });
+
+test("an address takes nothing along of the Chinese behind it", () => {
+  for (const [text, address] of [
+    ["见https://a.com/雾?b=c，点开看看。", "https://a.com/%E9%9B%BE?b=c"],
+    ["www.a.com很好用", "http://www.a.com"],
+  ])
+    expect(markdown.parse(text ?? "")).toContain(`<a href="${address}">`);
+});
