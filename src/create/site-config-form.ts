@@ -5,6 +5,7 @@ import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { nameOfRow, rowKey } from "../../kit/row-keys";
 import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
+import { LONGEST_PATTERN, LONGEST_REPLACEMENT } from "../../story/site-regex";
 import { openingOf } from "../../story/world-engine";
 import { act, draftField, draftSelect, section } from "./draft-fields";
 
@@ -99,8 +100,8 @@ const groups = {
           ["user", "玩家输入"],
         ],
       }),
-      rule("pattern", "匹配表达式"),
-      rule("replacement", "替换文本", "area"),
+      rule("pattern", `匹配表达式（超过 ${LONGEST_PATTERN} 字不会生效）`),
+      rule("replacement", `替换文本（超过 ${LONGEST_REPLACEMENT} 字不会生效）`, "area"),
       rule("display_only", "仅改变显示", "tick"),
     ],
     fresh: { target: "ai", pattern: "", replacement: "", display_only: true },
