@@ -20,7 +20,9 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     const [quoted = ""] = /^(?: {0,3}>.*(?:\n|$))*/.exec(source) ?? [];
     return usual.blockquote.call(this, quoted);
   },
+  // A line of "~~~" parts scenes, and "~~~好开心~~~" is a tone of voice.
   fences(source) {
+    if (/^ *~/.test(source)) return undefined;
     const code = usual.fences.call(this, source);
     if (!code || isLanguageName(code.lang ?? "")) return code;
     return { ...code, lang: "", text: `${code.lang}\n${code.text}` };
@@ -45,8 +47,8 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     const text = table.raw.trimEnd();
     return { type: "paragraph", raw: table.raw, text, tokens: this.lexer.inline(text) } as unknown as Tokens.Table;
   },
-  // "好呀~我来了~" strikes nothing out, and "1~3 天" stays a range. That takes two of them.
-  del: source => (source.startsWith("~~") ? false : undefined),
+  // "好呀~我来了~" strikes nothing out, nor does "好呀~~我来了~~", and "1~3 天" stays a range.
+  del: (source, _masked, before = "") => (source.startsWith("~~") && !/[\p{L}\d]/u.test(before) ? false : undefined),
   // No code begins as "(´・ω・`)" and "(*´▽`*)" end.
   codespan: source => (/^`\*?[)）]/.test(source) ? undefined : false),
   // "\(^o^)/" has two arms, and "\\server" two strokes. What stands between "\(" and "\)" is a formula.
@@ -64,6 +66,8 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
 /** The same for reports, in which stars multiply, and a line parts one paragraph from the next. */
 export const reportRules: typeof markdownRules = {
   ...markdownRules,
+  // "原价~~200~~180 元".
+  del: source => (source.startsWith("~~") ? false : undefined),
   // "人数*单价*12" would lose its stars. In a story, "好呀*挥手*我走了" is something that somebody does.
   emStrong(source, masked, before = "") {
     if (/^[\p{L}\d]\*[\p{L}\d]/u.test(before + source.slice(0, 2))) return undefined;

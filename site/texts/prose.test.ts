@@ -57,6 +57,11 @@ test("faces keep all their signs, and figures multiply", () => {
   expect(markdown.parse("他说：*（低声）走*。")).toBe("<p>他说：<em>（低声）走</em>。</p>\n");
 });
 
+test("waves are a tone of voice, also on a line of their own", () => {
+  for (const text of ["好呀~~我来了~~", "~~~好开心~~~", "~~~"]) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
+  expect(markdown.parse("~~才不是~~好吧")).toBe("<p><del>才不是</del>好吧</p>\n");
+});
+
 test("an indented paragraph is no code, and one with a line of strokes below it no heading", () =>
   expect(markdown.parse("    雾。\n---\n\n    灯。\n===")).toBe(
     "<p>雾。</p>\n<hr>\n<p></p>\n<p>灯。</p>\n<p>===</p>\n",
