@@ -171,6 +171,12 @@ export interface FormField {
   [key: string]: unknown;
 }
 
+/** An entry's keywords, which older ones have under another name. An empty text doesn't say that there are none. */
+export const keywordsOf = ({ keywords, keys }: WorldBookRow): string | string[] => keywords || keys || "";
+
+/** What an author has written as an entry's keywords, as it is stored. */
+export const newKeywords = ({ keys }: WorldBookRow, written: string): string | string[] => written || (keys ? [] : "");
+
 /** Entries as a model reads them: of several with one name the later ones are numbered, so that it can say which it means. */
 export function toldApart<Entry extends { name?: unknown }>(entries: Entry[]): (Entry & { name: string })[] {
   const taken = new Set<string>();

@@ -11,7 +11,14 @@ import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig } from "../story/character-card";
 import { LONGEST_TEXT, uid, unpackWorld } from "../story/package-world";
 import { startOf } from "../story/plain-text";
-import { changeStory, openingText, ordinaryDraft, syncSiteIdentity, tagsIn } from "../story/site-config-draft";
+import {
+  changeStory,
+  keepStyle,
+  openingText,
+  ordinaryDraft,
+  syncSiteIdentity,
+  tagsIn,
+} from "../story/site-config-draft";
 import { publicSiteConfig, siteConfigErrors } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
 import { latestBooks, openingOf, stamp } from "../story/world-engine";
@@ -263,9 +270,10 @@ const nativeKeys = ["opening_statement", "suggested_questions", "pre_prompt"];
 
 function applyConfig(book: Book, config: StudioConfig, changed: Set<string>, previous: StudioConfig): void {
   const isConfigured = siteConfig(book) !== null;
-  if ([...changed].some(key => isConfigured || !nativeKeys.includes(key)))
+  if ([...changed].some(key => isConfigured || !nativeKeys.includes(key))) {
     book.siteConfig = { ...config, ...mediaInLibraryForm(config) };
-  else if (changed.has("pre_prompt")) changeStory(book, { pre_prompt: config.pre_prompt });
+    keepStyle(book, previous.pre_prompt);
+  } else if (changed.has("pre_prompt")) changeStory(book, { pre_prompt: config.pre_prompt });
 
   if (changed.has("suggested_questions"))
     book.suggestedActions = config.suggested_questions.filter(text => textOf(text).trim());

@@ -113,6 +113,10 @@ test("a native story keeps its own narrator and form as long as only its prompt 
   const workflow = [{ prompt: "先想" }, { prompt: "再写" }];
   const { app } = await service.ask<DraftView>("PUT /my/apps/harbour", { config: { workflow } });
   expect([app.mode, configView(draft.book).workflow_billing.extra_steps]).toEqual(["advanced", 1]);
+
+  // Its narrator has heard both the settings and the story since.
+  await service.ask("PUT /my/apps/harbour", { config: { pre_prompt: `${prompt}雾散了。` } });
+  expect(draft.book.narration?.style).toBe(`${prompt}雾散了。`);
 });
 
 // Works from earlier versions have settings of the studio, and fields that don't name their row.

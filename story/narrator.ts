@@ -1,7 +1,7 @@
 import type { ModelMessage } from "../contract/bridge";
 import type { Book, Flags, Narration, Save, Turn, WorldEntry } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
-import type { WorkConfig, WorldBookRow } from "../contract/site-config";
+import { keywordsOf, type WorkConfig, type WorldBookRow } from "../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { identityFiller, notesOnPeople, playerOf } from "./people";
@@ -313,7 +313,7 @@ export function siteLore(config: WorkConfig, userText: string, turns: Turn[], ra
   const isTriggered = (row: WorldBookRow) => {
     if (row.always === true || row.always === 1) return true;
     const isFound = (keyword: string) => occurs(textFor(row), keyword);
-    const keywords = keywordsOf(row);
+    const keywords = wordsOf(row);
     return row.match_mode === "and" ? keywords.length > 0 && keywords.every(isFound) : keywords.some(isFound);
   };
   const triggered = withContent(config.world_book).filter(isTriggered);
@@ -341,8 +341,8 @@ function scannedTexts(userText: string, turns: Turn[]): (row: WorldBookRow) => s
   };
 }
 
-function keywordsOf(row: WorldBookRow): string[] {
-  const written = (row.keywords === "" ? undefined : row.keywords) ?? row.keys ?? "";
+function wordsOf(row: WorldBookRow): string[] {
+  const written = keywordsOf(row);
   const keywords = typeof written === "string" ? written.split(/[,，、|｜\s]+/) : written;
   return keywords.filter(keyword => keyword.trim());
 }

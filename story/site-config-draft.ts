@@ -100,6 +100,13 @@ export function changeStory(book: Book, change: Partial<StorySettings>): void {
   if (actions) book.suggestedActions = [...actions];
 }
 
+/** The narrator is told the style beside the settings' prompt. Where that was the style, it still is. */
+export function keepStyle(book: Book, before: unknown): void {
+  const { narration, siteConfig } = book;
+  if (narration?.style && narration.style === before)
+    book.narration = { ...narration, style: textOf(siteConfig?.pre_prompt) };
+}
+
 /** What a reader sees first: the greeting, else the first of several, else the summary. */
 export function openingText(config: SiteConfig, { summary = "" }: Pick<Book, "summary">): string {
   const [first] = textOf(config.ai_opening_statements)

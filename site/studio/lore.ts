@@ -1,4 +1,4 @@
-import type { WorkConfig, WorldBookRow } from "../../contract/site-config";
+import { keywordsOf, type WorkConfig, type WorldBookRow } from "../../contract/site-config";
 
 export const UNSORTED = "默认分类";
 
@@ -23,8 +23,8 @@ export function loreGroups({ world_categories, world_book }: WorkConfig): string
   return [...new Set([UNSORTED, ...named, ...(world_book ?? []).map(loreCategory)])];
 }
 
-export function loreKeywords({ keywords, keys }: WorldBookRow): string {
-  const words = keywords ?? keys ?? "";
+export function loreKeywords(row: WorldBookRow): string {
+  const words = keywordsOf(row);
   return Array.isArray(words) ? words.join(",") : String(words);
 }
 

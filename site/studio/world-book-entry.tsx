@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
-import type { WorldBookRow } from "../../contract/site-config";
+import { newKeywords, type WorldBookRow } from "../../contract/site-config";
 import { rowKey } from "../../kit/row-keys";
 import { isSaveKey } from "../../kit/save-key";
 import { TextButton } from "../controls/pieces";
@@ -108,7 +108,7 @@ function WorldBookEntryCard({ entry, index, folders }: EntryParts) {
           </TextButton>
         </CallPicks>
       </div>
-      <Keywords entry={entry} onChange={keywords => set({ keywords })} />
+      <Keywords entry={entry} onChange={words => set({ keywords: newKeywords(entry, words) })} />
       <div className="st-picks">
         <PlacePick style={entry} onChange={set} />
       </div>

@@ -27,6 +27,7 @@ function saidTwice(book: Book): [name: string, said: string][] {
   const pictureOf = (id?: string) => book.assets?.find(asset => asset.id === id)?.data ?? "";
   return [
     ["opening_statement", openingOf(book)?.text ?? ""],
+    ["pre_prompt", book.narration?.style ?? ""],
     ["bg_image", pictureOf(book.sceneArt)],
     ["bg_mobile", pictureOf(book.sceneArtMobile)],
   ];

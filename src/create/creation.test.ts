@@ -1,10 +1,12 @@
 import { expect, test, vi } from "vitest";
 import type { Book, Choice, Draft, Save } from "../../contract/library";
 import { recordsOf } from "../../contract/loose-values";
+import { readSiteConfig } from "../../contract/site-config";
 import { configView } from "../../service/replica-play-data";
 import { smallBook } from "../../story/fixtures";
 import { validateWorld } from "../../story/package-world";
-import { advance, availableChoices, startSave } from "../../story/world-engine";
+import { siteLore } from "../../story/site-story";
+import { advance, availableChoices, startSave, storyMessages } from "../../story/world-engine";
 import {
   addNext,
   addNode,
@@ -23,7 +25,7 @@ import { meetNewBook, openEditor, recordStep, restoreCheckpoint, stepBack, touch
 import { closedChoices, flagChanges } from "./playtest";
 import { locateError, movedSave, validateDraft } from "./publish-draft";
 import { applyProposal, proposal, toldOf } from "./site-config-assistant";
-import { changeSiteRow, updateSiteField } from "./site-config-form";
+import { changeSiteRow, siteRowNames, updateSiteField } from "./site-config-form";
 import { applyRules, differences, readBatch, readLegacy, removeRule } from "./world-rules";
 
 const text = (value: string, type = "text") => ({ type, value, checked: false });
@@ -199,6 +201,32 @@ test("a hand-written story keeps its narrator when its prompt, opening and sugge
     suggestedActions: ["等船", "回家"],
   });
   expect(book.siteConfig).toBeUndefined();
+});
+
+test("words of a story that an author corrects among the studio's settings stay in no other place", () => {
+  const { book } = starterDraft();
+  updateSiteField(book, "pre_prompt", text("旧的旁白。"));
+  updateSiteField(book, "opening_statement", text("旧的开场。"));
+  // From now on the story has settings.
+  updateSiteField(book, "pre_text", text("雾里"));
+  updateSiteField(book, "pre_prompt", text("次旧的旁白。"));
+  updateSiteField(book, "opening_statement", text("新的开场。"));
+  applyProposal(book, { pre_prompt: "又旧的旁白。" });
+  applyRules(book, { narration: { ...book.narration, style: "新的旁白。" } });
+  const save = startSave(book, "一", "旅人");
+  const told = JSON.stringify([save, storyMessages(save, "看")]);
+  expect(told).toMatch(/新的开场。.*新的旁白。/);
+  expect(told).not.toContain("旧的");
+});
+
+test("an entry whose keywords are taken out isn't called up by those that an older file has for it", () => {
+  const { book } = starterDraft();
+  book.siteConfig = { world_book: [{ name: "灯塔", keys: ["白礁"], content: "七支蜡烛。" }] };
+  const found = () => siteLore(readSiteConfig(book.siteConfig ?? {}), "去白礁", []).length;
+  expect(found()).toBe(1);
+  const [[id = ""] = []] = siteRowNames(book);
+  updateSiteField(book, `${id}.keywords`, text(""));
+  expect(found()).toBe(0);
 });
 
 test("conditions of every older form are edited as values", () => {

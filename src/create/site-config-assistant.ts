@@ -15,7 +15,7 @@ import { endedRecord, jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
 import { openingOf } from "../../story/world-engine";
-import { usualLore } from "./site-config-form";
+import { updateSiteField, usualLore } from "./site-config-form";
 
 const fields = {
   name: "作品名称",
@@ -89,7 +89,7 @@ export function applyProposal(book: Book, found: Proposal): void {
     const node = openingOf(book);
     if (node) node.text = opening;
   }
-  if (pre_prompt) config.pre_prompt = pre_prompt;
+  if (pre_prompt) updateSiteField(book, "pre_prompt", { type: "textarea", value: pre_prompt });
   if (texts.description) config.source_description = texts.description;
   for (const key of ["pre_text", "post_text"] as const) if (texts[key]) config[key] = texts[key];
 }

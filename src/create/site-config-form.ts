@@ -1,10 +1,11 @@
 import { cloneTree, isSameTree } from "../../contract/clone-tree";
 import type { Book, SiteConfig } from "../../contract/library";
 import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../../contract/loose-values";
+import { keywordsOf, newKeywords } from "../../contract/site-config";
 import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { nameOfRow, rowKey } from "../../kit/row-keys";
-import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
+import { changeStory, keepStyle, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
 import { LONGEST_PATTERN, LONGEST_REPLACEMENT } from "../../story/site-regex";
 import { openingOf } from "../../story/world-engine";
 import { act, draftField, draftSelect, section } from "./draft-fields";
@@ -286,7 +287,7 @@ export function siteRow(book: Book, id: string): Markup {
   if (!isGroup(group) || !row) return nothing;
   const { unit, fields } = groups[group];
   return html`
-    ${fields.map(one => field(`site.${id}.${one.key}`, one, row[one.key] ?? (one.key === "keywords" ? row.keys : undefined)))}
+    ${fields.map(one => field(`site.${id}.${one.key}`, one, one.key === "keywords" ? keywordsOf(row) : row[one.key]))}
     <div class="st-end ui-actions">
       ${group === "workflow" && index > 0 && act("site-up", "上移", id)}
       ${group === "workflow" && index < listed.length - 1 && act("site-down", "下移", id)}
@@ -331,14 +332,16 @@ export function updateSiteField(book: Book, path: string, input: SiteControl): b
   if (!target) return false;
   const name = isRow ? key : member || owner;
   const formKeys = owner === "pre_chat_form" ? rowsOf(config, owner).map(row => textOf(row.key)) : [];
-  const before = target[name];
-  const value = readValue(rule, input);
+  // What the author sees there may be the story's.
+  const before = siteValue(book, path);
+  const value = key === "keywords" ? newKeywords(target, input.value) : readValue(rule, input);
   if (value === undefined) delete target[name];
   else target[name] = value;
 
   const opening = openingOf(book);
   if (path === "opening_statement" && opening && (!opening.text || opening.text === textOf(before)))
     opening.text = textOf(value);
+  if (path === "pre_prompt") keepStyle(book, before);
   if (path === "suggested_questions") book.suggestedActions = [...(value as string[])];
   if (owner === "pre_chat_form") syncSiteIdentity(book, formKeys);
   return true;

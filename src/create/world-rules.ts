@@ -13,6 +13,7 @@ import { isSameJson } from "../../story/media-json";
 import { publicWorld, uid } from "../../story/package-world";
 import { changeIdentity } from "../../story/site-config-draft";
 import { ask, cancel } from "./author-dialogs";
+import { inStep } from "./book-edits";
 import { act, section } from "./draft-fields";
 
 const visibilities: Option[] = [
@@ -88,7 +89,7 @@ export function applyRules(book: Book, patch: Partial<Book>): void {
   const problems = checkRules({ ...book, ...patch });
   if (problems.length > 0) throw new Error(problems.join("\n"));
   const { identityFields, ...others } = patch;
-  Object.assign(book, others);
+  inStep(book, () => Object.assign(book, others));
   if (identityFields) changeIdentity(book, identityFields);
 }
 
