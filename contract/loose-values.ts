@@ -32,6 +32,15 @@ export const haveDistinctIds = (records: Fields[]): boolean =>
 export const textOf = (value: unknown): string =>
   value === null || value === undefined || typeof value === "object" ? "" : String(value);
 
+/** What a model says in place of a text: many write a long one as a list of lines, or a record of what it tells. */
+export function inLines(value: unknown): string {
+  if (Array.isArray(value)) return value.map(inLines).join("\n");
+  if (!isRecord(value)) return textOf(value);
+  return Object.entries(value)
+    .map(([name, told]) => `${name}：${typeof told === "object" ? "\n" : ""}${inLines(told)}`)
+    .join("\n");
+}
+
 export const isText = (value: unknown, most: number): value is string =>
   typeof value === "string" && value.length <= most;
 

@@ -25,6 +25,7 @@ const fills: [field: string, answer: string, outcome: unknown][] = [
   ["summary", '```json\n{"value":" 雾里的信。 "}\n```', "雾里的信。"],
   ["all", '{"payload":{"name":"雾港","summary":7}}', { name: "雾港" }],
   ["summary", '{"value":"雾里\n有信。",\n}', "雾里\n有信。"],
+  ["all", '{"pre_prompt":["你是灯。",{"语气":"冷"}]}', { pre_prompt: "你是灯。\n语气：冷" }],
 ];
 test.each(fills)("fills %s", async (field, answer, outcome) => {
   const reply = await answering(answer).ask("POST /studio/ai-fill", { field, info: "雾港" });
@@ -123,6 +124,8 @@ const proposals: [field: string, answer: string, update: object][] = [
   ["opening", '{"reply":"好的。","opening":"船来了。"}', { opening_statement: "船来了。" }],
   ["world", '{"reply":"好的。","update":{"world":{"name":"雾"}}}', { world: [{ name: "雾" }] }],
   ["form", '{"reply":"好的。","update":{"form_html":"<b id="a">"}}', { form_html: '<b id="a">' }],
+  ["summary", '{"reply":"好的。","update":"雾里有信。"}', { summary: "雾里有信。" }],
+  ["world", '好的。\n```json\n[{"name":"雾"}]\n```', { world: [{ name: "雾" }] }],
   ["form", "好的。\n```html\n<b>{}</b>\n```\n试试看。", { form_html: "<b>{}</b>" }],
 ];
 test.each(proposals)(
@@ -135,6 +138,12 @@ test.each(proposals)(
     });
   },
 );
+
+test("an author reads to its end what a model says, whatever brackets it holds", async () => {
+  const reply = "玩家的名字写作 {{user}}，开场时会换成真名。";
+  const asked = { field: "summary", history: [{ role: "user", content: "怎么写名字" }] };
+  expect(await answering(reply).ask("POST /studio/ai-chat", asked)).toEqual({ reply, update: {} });
+});
 
 test("a model is told what an author has written beside the studio's settings, and what a card is", async () => {
   const calls: ChatRequest[] = [];

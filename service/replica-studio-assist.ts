@@ -2,7 +2,16 @@ import type { ModelMessage } from "../contract/bridge";
 import { cutText, inAnyRoom, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import { idOfRoute } from "../contract/guest";
 import type { Book, Settings } from "../contract/library";
-import { type Fields, fieldsOf, isFilledText, isRecord, pick, recordsOf, textOf } from "../contract/loose-values";
+import {
+  type Fields,
+  fieldsOf,
+  inLines,
+  isFilledText,
+  isRecord,
+  pick,
+  recordsOf,
+  textOf,
+} from "../contract/loose-values";
 import { toldApart } from "../contract/site-config";
 import {
   type AssistChatAnswer,
@@ -13,7 +22,7 @@ import {
   type SuggestedEntry,
 } from "../contract/studio";
 import { isCharacterCard } from "../story/book-kind";
-import { endedRecord, jsonIn, newest, startOf, withoutFence, withoutMiddle } from "../story/plain-text";
+import { JSON_START, jsonIn, newest, startOf, withoutFence, withoutMiddle } from "../story/plain-text";
 import { whatMatters } from "../story/what-matters";
 import { openingOf } from "../story/world-engine";
 import { replicaDraft } from "./replica-studio-drafts";
@@ -95,18 +104,23 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
     "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。创作者填入以前只看得到 reply，请在里面说清会改成什么。表单使用 form_html 给出完整 HTML，保留输入字段标识。" +
     (field === "form" ? HANDING_IN : FORMS);
   const { text, notice, ...answer } = await ask(ctx, body, signal, task, history);
-  const parsed = (field === "form" && !notice && codeIn(text)) || answer.parsed;
+  const found = (field === "form" && !notice && codeIn(text)) || answer.found;
 
   const update: Fields = {};
   const wanted = memberNamed(field);
-  // Some give a field beside the reply.
-  for (const [name, value] of Object.entries(isRecord(parsed?.update) ? parsed.update : { ...parsed })) {
+  for (const [name, value] of Object.entries(fieldsIn(found, field))) {
     const member = memberNamed(name);
     const isWanted = field === "all" || member === wanted || (field === "form" && member === "pre_chat_form");
     if (isWanted && changeable.has(member) && value) update[member] = inForm(member, value);
   }
-  const spoken = text.includes("{") ? text.slice(0, text.indexOf("{")).trim() : "";
-  const reply = textOf(parsed?.reply) || spoken || (parsed ? "" : text) || READY;
+  const isTaken = Object.keys(update).length > 0;
+  const said = isTaken
+    ? text
+        .split(JSON_START, 1)
+        .join()
+        .replace(/```\w*\s*$/, "")
+    : text;
+  const reply = textOf(fieldsOf(found).reply) || said.trim() || READY;
   return { reply: notice ? `${reply}\n\n${notice}` : reply, update };
 }
 
@@ -139,20 +153,24 @@ export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal
     `只返回 JSON 对象。${FORMS}` +
     // The page puts what comes in the place of what stood there.
     (field === "all" ? "已有内容无须改动的字段请省略，会保持原样；world 至多 8 条，会替换全部已有条目。" : "");
-  const { text, parsed, notice } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);
-  const source = isRecord(parsed?.payload) ? parsed.payload : parsed;
-
-  // A model may answer for one field with its text alone.
-  const spoken = field === "all" || isInPieces(text) ? undefined : text;
+  const { text, found, notice } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);
+  const given = fieldsIn(found ?? (isInPieces(text) ? undefined : text), field);
   const filled: Fields = {};
   for (const name of field === "all" ? textFields : [field]) {
-    const given = source ? (source[name] ?? (field === "all" ? undefined : source.value)) : spoken;
-    const value = name === "form" ? undefined : readField(name, given);
+    const value = name === "form" ? undefined : readField(name, given[name]);
     if (value !== undefined) filled[name] = value;
   }
   if (Object.keys(filled).length === 0) throw new Error("模型返回的创作字段格式有误，请重试。");
   const answer = field === "all" ? { field, payload: filled as FilledFields } : { field, value: filled[field] };
   return notice ? { ...answer, notice } : answer;
+}
+
+/** What a model has written of a work, by the names of its fields. Asked for one, many give it alone, or beside their reply. */
+export function fieldsIn(answer: unknown, field: string): Fields {
+  const { update, payload, value } = fieldsOf(answer);
+  const given = update ?? payload ?? value ?? answer;
+  const isEntry = field === "world" && fieldsOf(given).content;
+  return isRecord(given) && !isEntry ? given : { [field]: given };
 }
 
 /** The pieces of a broken record or list are no text. */
@@ -163,8 +181,8 @@ const fieldOf = ({ field }: Fields): AssistField | "all" =>
 
 interface Answer {
   text: string;
-  /** What the text holds as JSON, if it does. */
-  parsed: Fields | undefined;
+  /** The record or list in it, if there is one. */
+  found: unknown;
   /** Why it ends too early. */
   notice: string;
 }
@@ -198,10 +216,9 @@ async function ask(
   });
   const text = withoutFence(startOf(answer, 100_000));
   if (!text) throw new Error("模型未返回内容。");
-  const found = jsonIn(notice ? endedRecord(text) : text);
-  const parsed = isRecord(found) ? found : undefined;
-  if (notice && !parsed && isInPieces(text)) throw new Error(notice);
-  return { text, parsed, notice };
+  const found = jsonIn(text, !!notice);
+  if (notice && !found && isInPieces(text)) throw new Error(notice);
+  return { text, found, notice };
 }
 
 /**
@@ -266,9 +283,10 @@ export const storyOf = (book: Book): Record<"people" | "entries" | "scenes", Fie
 });
 
 function readField(name: AssistField, value: unknown): unknown {
-  if (name === "world" && Array.isArray(value)) {
-    const entries = value.filter(isRecord).filter(row => isFilled(row.name) && isFilled(row.content));
-    return entries.length > 0 ? entries.slice(0, 8).map(readEntry) : undefined;
+  if (name === "world") {
+    const entries = recordsOf([value].flat()).map(readEntry);
+    const written = entries.filter(({ name, content }) => name.trim() && content.trim());
+    return written.length > 0 ? written.slice(0, 8) : undefined;
   }
   if (name === "suggested" && (Array.isArray(value) || typeof value === "string")) {
     const lines = (typeof value === "string" ? value.split("\n") : value)
@@ -280,12 +298,13 @@ function readField(name: AssistField, value: unknown): unknown {
       .filter(Boolean);
     return lines.length > 0 ? lines.slice(0, 5) : undefined;
   }
-  return isFilled(value) ? value.trim() : undefined;
+  const text = typeof value === "object" ? inLines(value) : value;
+  return isFilled(text) ? text.trim() : undefined;
 }
 
 const isFilled = (value: unknown): value is string => isFilledText(value, Number.POSITIVE_INFINITY);
 
 function readEntry({ name, keywords, content }: Fields): SuggestedEntry {
   const words = Array.isArray(keywords) ? keywords.map(textOf).join("，") : textOf(keywords);
-  return { name: startOf(textOf(name), 250), keywords: startOf(words, 1000), content: startOf(textOf(content), 8000) };
+  return { name: startOf(textOf(name), 250), keywords: startOf(words, 1000), content: startOf(inLines(content), 8000) };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { endOf, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
+import { endOf, jsonIn, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
 
 test("elements go with their content, an element without an end keeps it", () => {
   const text = "雾<SCRIPT src='a'>1</script >港<style>2</style><script>信";
@@ -29,3 +29,15 @@ test("a cut leaves no half character", () => {
 test("reasoning is dropped, also when its end is missing", () => {
   expect(withoutThinking("<think>先想</think>闻舟来了。<Think>再想")).toBe("闻舟来了。");
 });
+
+const answers: [answer: string, found: unknown][] = [
+  ['把 {{user}} 写进去了：\n{"text":"{{user}} 来了。"}\n其中 {{user}} 是玩家。', { text: "{{user}} 来了。" }],
+  ['[S1] 里有两条：[{"a":1},{"a":2}]（见 [S2]）', [{ a: 1 }, { a: 2 }]],
+  ['{\n  // 正文\n  "text": "见 http://a.b", // 一句\n}', { text: "见 http://a.b" }],
+  ['{"a":{"text":"他说"好"。"}', { a: { text: '他说"好"。' } }],
+  ['{"a":{"text":"雾"},"b":"没有写', undefined],
+  ["[S1] 和 {{user}}", undefined],
+];
+test.each(answers)("finds the record or list that a model was asked for: %s", (answer, found) =>
+  expect(jsonIn(answer)).toEqual(found),
+);

@@ -53,21 +53,44 @@ export const startsInThoughts = (answer: string): boolean => /<\/?think>/i.exec(
 export const wholeSentences = (text: string): string =>
   /^[\s\S]*(?:[。！？…!?]|\.(?=\s|$))["'”’」』）)*]*/.exec(text)?.[0].trim() || text.trim();
 
-/** The record or list in a model's answer, whatever it says before and after; undefined when there is none. */
-export function jsonIn(answer: string): unknown {
-  const ends = [
-    ["{", "}"],
-    ["[", "]"],
-  ].map(([open = "", close = ""]) => [answer.indexOf(open), answer.lastIndexOf(close) + 1] as const);
-  for (const [start, end] of ends.sort(([one], [other]) => one - other)) {
-    if (start < 0 || end <= start) continue;
+/** How a record or a list begins. "{{user}}" and "[S1]" are words of whoever speaks. */
+export const JSON_START = /\{\s*["/]|\[\s*["{\]]/;
+
+/**
+ * The record or list in a model's answer, whatever it says before and after; undefined when there is none. Of one that was
+ * cut, its whole members.
+ */
+export function jsonIn(answer: string, isCut = false): unknown {
+  for (let start = answer.search(JSON_START); start >= 0; start = answer.search(JSON_START)) {
+    const { length, missing } = wholePart(answer.slice(start));
+    const json = answer.slice(start, start + length);
+    answer = answer.slice(start + length);
+    // Small models forget the last brackets.
+    if (!json || (missing && !isCut && /[^\s`]/.test(answer))) return undefined;
     try {
-      return JSON.parse(answer.slice(start, end).replace(SLIPS, slip => (slip === "," ? "" : writtenOut(slip))));
+      return JSON.parse(json.replace(SLIPS, slip => (slip.startsWith('"') ? writtenOut(slip) : "")) + missing);
     } catch {
-      // A bracket of what the model says.
+      // Brackets of what the model says.
     }
   }
   return undefined;
+}
+
+/** How long a record or list is up to its end, or its last whole member, and the brackets that are missing there. */
+function wholePart(json: string): { length: number; missing: string } {
+  const ends: string[] = [];
+  let whole = { length: 0, missing: "" };
+  for (const { 0: sign, index } of json.matchAll(SIGNS)) {
+    if (sign === "{") ends.unshift("}");
+    else if (sign === "[") ends.unshift("]");
+    else if (sign === ",") whole = { length: index, missing: ends.join("") };
+    else if (sign === ends[0]) {
+      ends.shift();
+      whole = { length: index + 1, missing: ends.join("") };
+      if (ends.length === 0) break;
+    }
+  }
+  return whole;
 }
 
 /** The list for which a model was asked: it may stand alone or in a record, and a single entry for itself. */
@@ -78,34 +101,18 @@ export function listIn(answer: string): unknown[] | undefined {
 }
 
 /** A text in a model's record. Small models leave quotes within it as they are; only its last one stands before a sign of JSON. */
-const TEXT = String.raw`"(?:[^"\\]|\\.|"(?!\s*(?:[,:}\]]|$)))*(?:"|$)`;
+const TEXT = String.raw`"(?:[^"\\]|\\.|"(?!\s*(?:[,:}\]]|//|$)))*(?:"|$)`;
+const NOTE = "//[^\n]*";
 
-/** They also break lines within a text, and put a comma behind the last member. JSON has none of these. */
-const SLIPS = new RegExp(String.raw`${TEXT}|,(?=\s*[}\]])`, "gs");
+/** They also break lines within a text, write notes, and put a comma behind the last member. JSON has none of these. */
+const SLIPS = new RegExp(String.raw`${TEXT}|${NOTE}|,(?=(?:\s|${NOTE})*[}\]])`, "gs");
 
 const escapes = new Map(Object.entries({ '"': '\\"', "\t": "\\t", "\n": "\\n", "\r\n": "\\n" }));
 
 const writtenOut = (text: string): string =>
   `"${text.slice(1, -1).replace(/\\.|["\t]|\r?\n/g, sign => escapes.get(sign) ?? sign)}"`;
 
-const SIGNS = new RegExp(String.raw`${TEXT}|[{}[\],]`, "gs");
-
-/** A record that breaks off, ended behind its last whole member. */
-export function endedRecord(answer: string): string {
-  const record = answer.slice(Math.max(0, answer.indexOf("{")));
-  const ends: string[] = [];
-  let whole: [length: number, rest: string] = [0, ""];
-  for (const { 0: sign, index } of record.matchAll(SIGNS)) {
-    if (sign === "{") ends.unshift("}");
-    else if (sign === "[") ends.unshift("]");
-    else if (sign === ",") whole = [index, ends.join("")];
-    else if (sign === ends[0]) {
-      ends.shift();
-      whole = [index + 1, ends.join("")];
-    }
-  }
-  return record.slice(0, whole[0]) + whole[1];
-}
+const SIGNS = new RegExp(String.raw`${TEXT}|${NOTE}|[{}[\],]`, "gs");
 
 /** A model's answer without the code block that it has put around it. */
 export const withoutFence = (answer: string): string =>

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout } from "node:timers/promises";
 import type { ModelMessage } from "../../contract/bridge";
-import { type Fields, isRecord, isRecords, numberOf, textOf } from "../../contract/loose-values";
+import { type Fields, fieldsOf, inLines, numberOf, recordsOf, textOf } from "../../contract/loose-values";
 import { unixNow } from "../../contract/unix-time";
 import { wholePoints } from "../../contract/whole-points";
 import {
@@ -19,7 +19,7 @@ import {
 import { failureText } from "../../kit/failures";
 import { PLAYED, polishPieces } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
-import { endOf, jsonIn, withoutMiddle } from "../../story/plain-text";
+import { endOf, jsonIn, listIn, withoutMiddle } from "../../story/plain-text";
 import { type Asking, contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { offeredModels, type StoredModel } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
@@ -274,16 +274,11 @@ async function write(
 
 const notAsAsked = () => new Error("模型没有按要求的格式回答，请重试。");
 
-function readAnswer(answer: string): Fields {
-  const value = jsonIn(answer);
-  if (!isRecord(value)) throw notAsAsked();
-  return value;
-}
-
 function readOutline(answer: string): Production["outline"] {
-  const { outline } = readAnswer(answer);
-  const entries = isRecords(outline) ? outline : [];
-  const planned = entries.map(({ title, brief }) => ({ title: textOf(title).trim(), brief: textOf(brief).trim() }));
+  const planned = recordsOf(listIn(answer)).map(({ title, brief }) => ({
+    title: textOf(title).trim(),
+    brief: inLines(brief).trim(),
+  }));
   const named = planned.filter(({ title }) => title).slice(0, MOST_OUTLINE_ENTRIES);
   if (named.length === 0) throw notAsAsked();
   return named;
@@ -291,16 +286,15 @@ function readOutline(answer: string): Production["outline"] {
 
 /** Without the steps that nobody could take, for chapters that the novel doesn't have. */
 function readPlan(answer: string, chapters: number): ProductionPlan {
-  const { summary, steps } = readAnswer(answer);
-  const read = (isRecords(steps) ? steps : []).flatMap(step => {
+  const steps = recordsOf(listIn(answer)).flatMap(step => {
     const action = generationActions.find(one => one === step.action);
     const [title, instruction] = [textOf(step.title).trim(), textOf(step.instruction).trim()];
     const index = Math.max(Math.floor(numberOf(step.index)), 0);
     const isThere = action === "outline" || action === "plan" || index < chapters;
     return action && title && isThere ? [{ title, instruction, index, action, completed: false }] : [];
   });
-  if (read.length === 0) throw notAsAsked();
-  return { summary: textOf(summary).trim(), steps: read };
+  if (steps.length === 0) throw notAsAsked();
+  return { summary: textOf(fieldsOf(jsonIn(answer)).summary).trim(), steps };
 }
 
 export function cancelJob(site: Records, user: User, id: string): GenerationJob {

@@ -222,7 +222,8 @@ test.each(toldChapters)(
 test("a plan holds no steps for chapters that the novel doesn't have", async () => {
   const step = (action: GenerationAction, index: number) => ({ title: "写", instruction: "", index, action });
   const steps = [step("outline", 9), step("draft", 1), step("draft", 2), step("polish", 9)];
-  site.models.reply(JSON.stringify({ summary: "", steps }));
+  // Many models leave out the record around a list.
+  site.models.reply(JSON.stringify(steps));
   const work = await begin();
   const { result } = await finished(work, await order(work, "plan"));
   site.models.reply();

@@ -1,5 +1,5 @@
 import { isSameTree } from "../../contract/clone-tree";
-import { isRecord, textOf } from "../../contract/loose-values";
+import { inLines, isRecord, textOf } from "../../contract/loose-values";
 import { toldApart, type WorldBookRow, withEntries } from "../../contract/site-config";
 import type {
   AssistChatAnswer,
@@ -188,12 +188,12 @@ export function applyFieldSuggestion(editor: WorkEditor, field: TalkField, updat
     case "name":
     case "summary":
     case "description": {
-      const text = textOf(update[field]);
+      const text = inLines(update[field]);
       return text ? put({ app: { [field]: text } }) : missing;
     }
     default: {
       const key = field === "opening" ? "opening_statement" : field;
-      const text = textOf(update[key]);
+      const text = inLines(update[key]);
       return text ? put({ config: { [key]: text } }) : missing;
     }
   }
@@ -206,6 +206,6 @@ function entryOf({ name, keywords, content }: { name?: unknown; keywords?: unkno
     ...usualLoreStyle,
     probability: 100,
     category: UNSORTED,
-    content: textOf(content),
+    content: inLines(content),
   };
 }

@@ -2,7 +2,7 @@ import type { ModelMessage } from "../../contract/bridge";
 import { cutText, inAnyRoom } from "../../contract/chat";
 import { isSameTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
-import { type Fields, fieldsOf, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
+import { type Fields, fieldsOf, inLines, isRecord, pick, recordsOf, textOf } from "../../contract/loose-values";
 import { readSiteConfig, toldApart, type WorldBookRow, withEntries } from "../../contract/site-config";
 import { keepEntries, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
@@ -10,8 +10,8 @@ import { option, selectField } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { storyOf, tellWork } from "../../service/replica-studio-assist";
-import { endedRecord, jsonIn, newest, startOf } from "../../story/plain-text";
+import { fieldsIn, storyOf, tellWork } from "../../service/replica-studio-assist";
+import { jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
 import { openingOf } from "../../story/world-engine";
@@ -40,23 +40,27 @@ const SYSTEM =
   "根据互动作品与用户要求生成候选，只输出 JSON 对象。字段可为 name、summary、description、pre_prompt、opening、suggested（字符串数组）、world（含 name、keywords、content 的数组）、pre_text、post_text。仅返回请求字段。opening 是玩家读到的第一段，新对话有 greetings 时以其中一行代替它；pre_prompt 写给叙事模型，pre_text 与 post_text 每回合接在玩家输入的前后交给它。";
 
 /** Reads a model's answer: the fields that were asked for, in the lengths that the work can hold. */
-export function proposal(raw: string, target: string): Proposal {
-  const answer = jsonIn(raw);
-  if (answer === undefined) throw new Error("模型没有按约定的格式回答，请再试一次。");
-  const record = fieldsOf(answer);
-  const values = [record.update, record.payload].find(isRecord) ?? record;
+export function proposal(raw: string, target: string, notice = ""): Proposal {
+  const answer = jsonIn(raw, !!notice);
+  if (answer === undefined) throw new Error(notice || "模型没有按约定的格式回答，请再试一次。");
+  const values = fieldsIn(answer, target);
   const found: Proposal = {};
   for (const name of names) {
     const value = values[name];
     if (target !== "all" && target !== name) continue;
-    if (name === "suggested" && Array.isArray(value)) {
-      const texts = value.filter((one): one is string => typeof one === "string" && one.trim() !== "");
+    if (name === "suggested") {
+      const texts = [value]
+        .flat()
+        .map(textOf)
+        .filter(text => text.trim());
       if (texts.length > 0) found.suggested = texts.slice(0, 10).map(text => startOf(text, 500));
-    } else if (name === "world" && Array.isArray(value)) {
-      const rows = value.filter(isRecord).filter(row => textOf(row.name).trim() && textOf(row.content).trim());
+    } else if (name === "world") {
+      const rows = recordsOf([value].flat()).filter(row => textOf(row.name).trim() && inLines(row.content).trim());
       if (rows.length > 0) found.world = rows.slice(0, 40).map(worldRow);
-    } else if (name !== "suggested" && name !== "world" && typeof value === "string" && value.trim())
-      found[name] = startOf(value.trim(), name === "name" ? 250 : 40_000);
+    } else {
+      const text = inLines(value).trim();
+      if (text) found[name] = startOf(text, name === "name" ? 250 : 40_000);
+    }
   }
   if (Object.keys(found).length === 0) throw new Error("候选未包含所选字段，请修改要求后重试。");
   return found;
@@ -65,7 +69,7 @@ export function proposal(raw: string, target: string): Proposal {
 const worldRow = ({ name, keywords, content }: Fields): WorldBookRow => ({
   name: startOf(textOf(name), 250),
   keywords: startOf(Array.isArray(keywords) ? keywords.map(textOf).join("，") : textOf(keywords), 2000),
-  content: startOf(textOf(content), 30_000),
+  content: startOf(inLines(content), 30_000),
   ...usualLore,
 });
 
@@ -198,9 +202,7 @@ export function websiteAssistant(ctx: PageContext, draft: Draft, done: () => voi
           question,
         ]),
       });
-      const written = notice ? endedRecord(answer) : answer;
-      if (!written) throw new Error(notice);
-      const found = proposal(written, range.value);
+      const found = proposal(answer, range.value, notice);
       told = work;
       talk.push(question, { role: "assistant", content: JSON.stringify(found) });
       show(found);

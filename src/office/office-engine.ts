@@ -15,7 +15,7 @@ import type {
 } from "../../contract/office";
 import { calendarDay } from "../../kit/dates";
 import { failureText } from "../../kit/failures";
-import { jsonIn, startOf } from "../../story/plain-text";
+import { listIn, startOf } from "../../story/plain-text";
 import { citation, citationsIn, citedAnew, leadsInto, numbered, withSingleCitations } from "./citations";
 import { expectText, placeOf } from "./office-store";
 import { runPlugin, toolName } from "./plugin-runner";
@@ -363,7 +363,7 @@ async function plan(run: Run): Promise<void> {
   const { task } = run;
   const step = stepOf(task, "plan", "拆解任务", "master", "根据任务目标分配子任务");
   await run.perform(step, async () => {
-    const entries = readPlan(task.recipe.length > 0 ? { steps: task.recipe } : await askForPlan(run, step), task.bots);
+    const entries = readPlan(task.recipe.length > 0 ? task.recipe : await askForPlan(run, step), task.bots);
     return entries
       .map(({ bot, instruction }) => {
         stepOf(task, `bot-${bot.id}`, bot.name, bot.id, instruction, ["plan"]);
@@ -373,7 +373,7 @@ async function plan(run: Run): Promise<void> {
   });
 }
 
-async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unknown> {
+async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unknown[]> {
   const form = JSON.stringify({ steps: [{ botId: "角色ID", instruction: "具体指令" }] });
   const reply = await request(
     step,
@@ -392,14 +392,13 @@ async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unk
     },
     "主模型规划",
   );
-  return jsonIn(reply);
+  return listIn(reply) ?? [];
 }
 
 const WRONG_PLAN = "主模型返回的分工与所选 Bot 不匹配，请重试规划";
 
 /** Every entry is checked before the first step is made: half a plan would be reused later. */
-function readPlan(value: unknown, bots: BotSnapshot[]): { bot: BotSnapshot; instruction: string }[] {
-  const steps: unknown[] = isRecord(value) && Array.isArray(value.steps) ? value.steps : [];
+function readPlan(steps: unknown[], bots: BotSnapshot[]): { bot: BotSnapshot; instruction: string }[] {
   const entries = steps.filter(isRecord) as Partial<BotAssignment>[];
   const isWhole =
     steps.length === bots.length && bots.every(bot => entries.filter(entry => entry.botId === bot.id).length === 1);
