@@ -8,6 +8,7 @@ test("elements go with their content, an element without an end keeps it", () =>
 
 test("tags go, and what people put between such signs stays", () => {
   expect(withoutTags("一<b>二</b>三<!-- 四 --> &lt;五&gt;")).toBe("一 二 三  <五>");
+  expect(withoutTags("<正文>一</正文>")).toBe(" 一 ");
   for (const text of ["3 < 5，7 > 6", "爱你 <3 永远 >_<", "手机亮了：<今晚八点，老地方>"])
     expect(withoutTags(text)).toBe(text);
 });

@@ -24,10 +24,13 @@ export function withoutElements(text: string, names: string[]): string {
 
 /**
  * Puts a space in place of each tag, and signs in place of their names: many models indent by "&emsp;". "<3" is a heart, and
- * "<今晚八点，老地方>" a message that somebody reads.
+ * "<今晚八点，老地方>" a message that somebody reads, but "<正文>" a tag where it has an end.
  */
-export const withoutTags = (text: string, gap = " "): string =>
-  unescaped(text.replace(/<(?:\/?[a-z]|!)[^<>]*>/gi, gap));
+export function withoutTags(text: string, gap = " "): string {
+  const ended = new Set(text.match(/(?<=<\/)[^<>]+(?=>)/g));
+  const isTag = (inside: string) => /^\/?[a-z!]/i.test(inside) || ended.has(inside.replace("/", ""));
+  return unescaped(text.replace(/<([^<>]+)>/g, (written, inside: string) => (isTag(inside) ? gap : written)));
+}
 
 /** A reply without the bars in which an author has its figures shown. `keep` gets what each of them says. */
 export function withoutStates(text: string, keep: (state: string) => void = () => {}): string {
