@@ -227,3 +227,17 @@ test("a preview that its author stops says so, and one that fails says why", asy
   stop.abort();
   expect(await run(stop.signal)).toEqual([{ event: "stopped", data: {} }, done]);
 });
+
+test("a preview that the limit has cut off says so behind its text", async () => {
+  const events: StreamEvent[] = [];
+  const { ask } = testService({ books: [smallBook()] }, async ({ onCut }) => {
+    onCut?.("limit");
+    return "船离了";
+  });
+  await ask("POST /my/apps/harbour/preview", { test_message: "问路" }, { events });
+  expect(events).toMatchObject([
+    { event: "text" },
+    { data: { msg: expect.stringContaining("上限") } },
+    { event: "done" },
+  ]);
+});

@@ -1,3 +1,5 @@
+import type { Cut } from "../contract/bridge";
+import { type ChatRequest, cutText } from "../contract/chat";
 import { cloneTree } from "../contract/clone-tree";
 import type { Draft, IdentityValue, Save } from "../contract/library";
 import { type Fields, fieldsOf, textOf } from "../contract/loose-values";
@@ -27,8 +29,11 @@ export async function preview(ctx: Context, draft: Draft, { body, signal, onEven
   };
   try {
     const save = trialSave(draft, fields.inputs);
-    const text = await playTurn(ctx, save, message, fields, signal, write);
+    let notice = "";
+    const onCut = (cut: Cut) => void (notice = cutText(cut));
+    const text = await playTurn(ctx, save, message, fields, { signal, onCut, onChunk: write });
     if (length === 0) write(text);
+    if (notice) send({ event: "error", data: { msg: notice } });
   } catch (error) {
     if (signal.aborted) send({ event: "stopped", data: {} });
     else send({ event: "error", data: { msg: failureText(error, "模型生成失败。") } });
@@ -55,8 +60,7 @@ async function playTurn(
   save: Save,
   message: string,
   { params, model_name, ...choice }: Fields,
-  signal: AbortSignal,
-  onChunk: (delta: string) => void,
+  listening: Pick<ChatRequest, "signal" | "onCut" | "onChunk">,
 ): Promise<string> {
   const hasChoices = save.book.nodes.some(node => node.choices.length > 0);
   const chosen = hasChoices ? localAction(save, message) : undefined;
@@ -65,8 +69,7 @@ async function playTurn(
     chat: ctx.api.chat,
     connectionId: model_name ? connection(ctx, { model_name, ...choice }) : undefined,
     connections: ctx.db.settings.connections,
-    signal,
     startRegexWorker: ctx.startRegexWorker,
-    onChunk,
+    ...listening,
   });
 }

@@ -1,3 +1,5 @@
+import type { Cut } from "../../contract/bridge";
+import { cutText } from "../../contract/chat";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Draft, Flags, Save, Turn } from "../../contract/library";
 import { openDialog, showInDialog } from "../../kit/dialogs";
@@ -95,7 +97,8 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
       for (const button of buttons) button.disabled = true;
       const { connections } = ctx.db.settings;
       try {
-        result = await generateStory(save, action, {}, { chat: ctx.api.chat, connections, signal });
+        const onCut = (cut: Cut) => ctx.toast(cutText(cut));
+        result = await generateStory(save, action, {}, { chat: ctx.api.chat, connections, signal, onCut });
       } finally {
         tide.remove();
         for (const button of buttons) button.disabled = false;

@@ -15,8 +15,8 @@ export const linesOf = (text: string): string[] => text.split(/\r?\n/);
 
 /** Models also write several lines, or a stretch of them, into one. */
 const CITATION = String.raw`\[S\d[\dSL:,，、;；~～–—至到\- ]*\]`;
-/** In Chinese texts they may have Chinese brackets and colons. */
-const CITED_LINES = /[[【［]S\d+[:：]L\d[\dSL:：,，、;；~～–—至到\- ]*[\]】］]/g;
+/** They may have other brackets, and in Chinese texts Chinese ones and colons. */
+const CITED_LINES = /[[【［(（]S\d+[:：] ?L\d[\dSL:：,，、;；~～–—至到\- ]*[\]】］)）]/g;
 
 /**
  * Each line that is cited gets a citation of its own, which can be followed. A source that is named among lines is cited by
@@ -25,7 +25,7 @@ const CITED_LINES = /[[【［]S\d+[:：]L\d[\dSL:：,，、;；~～–—至到\
 export const withSingleCitations = (text: string): string =>
   text.replace(CITED_LINES, cited => {
     let source = 0;
-    const place = /(?:S(\d+)(?:[:：]L?(\d+))?|L?(\d+))(?: *[,，、;；] *)?/g;
+    const place = /(?:S(\d+)(?:[:：] ?L?(\d+))?|L?(\d+))(?: *[,，、;；] *)?/g;
     return cited.slice(1, -1).replace(place, (_place, named, line, another = 1) => {
       source = Number(named ?? source);
       return citation(source, Number(line ?? another));

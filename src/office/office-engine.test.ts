@@ -251,7 +251,7 @@ const replies: [reply: string, text: string][] = [
   ["如下：\n```markdown\n| 灯 |\n|---|\n| 1 |\n```\n以上。", "如下：\n\n| 灯 |\n|---|\n| 1 |\n\n以上。"],
   ["```sh\nls\n```", "```sh\nls\n```"],
   ["低潮 [S1:L3-L5]，见 [S1:L2, 4；S2:L1]。", "低潮 [S1:L3]-[S1:L5]，见 [S1:L2][S1:L4][S2:L1]。"],
-  ["低潮【S1:L3】，见［S1：L2、S2：L1］。", "低潮[S1:L3]，见[S1:L2][S2:L1]。"],
+  ["低潮【S1:L3】，见［S1：L2、S2：L1］（S1: L4）。", "低潮[S1:L3]，见[S1:L2][S2:L1][S1:L4]。"],
   ["低潮 [S1:L3 S2:L4]，见 [S1:L2, S2]。", "低潮 [S1:L3] [S2:L4]，见 [S1:L2][S2:L1]。"],
 ];
 test.each(replies)("a model that answers %j delivers %j", async (reply, text) => {
