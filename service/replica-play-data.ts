@@ -97,13 +97,13 @@ function openLabels(book: Book, save?: Save): string[] {
 }
 
 /** What a story asks of its player: the rows of the author's form, and whatever the book asks beside them. */
-function formOf(book: Book, { pre_chat_form: form = [] }: WorkConfig): FormField[] {
+export function formOf(book: Book, { pre_chat_form: form = [] }: WorkConfig): FormField[] {
   const asked = new Set(form.map(({ key }) => key));
   return [...form, ...identityForm(book).filter(({ key }) => !asked.has(key))];
 }
 
 /** What a native story asks of its player, as the form of a configured work. */
-export const identityForm = (book: Book): FormField[] =>
+const identityForm = (book: Book): FormField[] =>
   (book.identityFields ?? []).map(({ id, sourceKey, label, required, defaultValue, options }) => ({
     key: sourceKey || id,
     label,

@@ -19,7 +19,7 @@ import { storySettings } from "../story/site-config-draft";
 import { publicSiteConfig } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
 import { latestBooks } from "../story/world-engine";
-import { identityForm } from "./replica-play-data";
+import { formOf } from "./replica-play-data";
 
 // What the studio's pages see of a draft. It is made anew with each request, and nothing of it is stored.
 
@@ -142,9 +142,10 @@ function requiresPrompt({ allowShortPrompt }: StudioRecord, edition: Book | unde
 export const hasShortPrompt = (book: Book): boolean =>
   textOf(siteConfig(book)?.pre_prompt).trim().length < SHORTEST_PROMPT;
 
-/** The settings of a book as the studio edits them. For a book without any, they are taken from the story. */
+/** The settings of a book as the studio edits them. What they don't say is taken from the story, as its readers get it. */
 export function originalConfig(book: Book): StudioConfig {
   const stored = siteConfig(book);
+  const own: Partial<StudioConfig> = stored ? publicSiteConfig(stored) : { bg_image: book.cover || "", bg_mobile: "" };
   const config: StudioConfig = {
     ...emptyLists(),
     completion_params: {},
@@ -152,7 +153,9 @@ export function originalConfig(book: Book): StudioConfig {
     memory_type: 1,
     preset_type: 1,
     ...storySettings(book),
-    ...(stored ? (publicSiteConfig(stored) as Partial<StudioConfig>) : nativeConfig(book)),
+    ...own,
+    ...picturesOf(book),
+    pre_chat_form: formOf(book, own),
   };
   const lead = isCharacterCard(book) ? book.characters[0] : undefined;
   if (lead) {
@@ -181,13 +184,9 @@ export const arrayFields = [
 const emptyLists = () =>
   Object.fromEntries(arrayFields.map(key => [key, []])) as unknown as Pick<StudioConfig, StudioList>;
 
-function nativeConfig(book: Book): Partial<StudioConfig> {
-  const dataOf = (id: string | undefined) => book.assets?.find(asset => asset.id === id)?.data;
-  return {
-    pre_chat_form: identityForm(book),
-    bg_image: dataOf(book.sceneArt) || book.cover || "",
-    bg_mobile: dataOf(book.sceneArtMobile) || "",
-  };
+function picturesOf({ assets = [], sceneArt, sceneArtMobile }: Book): Partial<StudioConfig> {
+  const [wide, narrow] = [sceneArt, sceneArtMobile].map(id => assets.find(asset => asset.id === id)?.data);
+  return { ...(wide && { bg_image: wide }), ...(narrow && { bg_mobile: narrow }) };
 }
 
 // the two forms of a picture's address

@@ -133,6 +133,21 @@ test.each([undefined, ofBefore])("a question of a native story can be changed an
   expect([draft.book.identityFields, configView(draft.book).pre_chat_form]).toEqual([[], []]);
 });
 
+test("what a story with settings asks and shows beside them stands in the studio too, and can be taken out there", async () => {
+  const data = "data:image/png;base64,ZmZm";
+  const book = smallBook({
+    siteConfig: { pre_text: "写。" },
+    identityFields: [{ id: "port", label: "来处" }],
+    assets: [{ id: "fog", name: "雾", type: "image/png", data }],
+    sceneArt: "fog",
+  });
+  const service = testService({ books: [book] });
+  const { config } = await service.ask<DraftView>("GET /my/apps/harbour");
+  expect(config).toMatchObject({ pre_chat_form: [{ key: "port", label: "来处" }], bg_image: data });
+  await service.ask("PUT /my/apps/harbour", { config: { pre_chat_form: [], bg_image: "" } });
+  expect(configView((service.db.drafts as [Draft])[0].book)).toMatchObject({ pre_chat_form: [], bg_image: "" });
+});
+
 test("a cover from the web is kept as an address, and goes when it is taken away", async () => {
   const service = testService();
   const { id } = await newWork(service);
