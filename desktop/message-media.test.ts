@@ -60,6 +60,14 @@ test.each(reasons)("says why a service refuses %o with %d: %s", async (input, st
   await expect((await openPage())("model:media", input)).rejects.toThrow(text);
 });
 
+test("a painter who reads little is told the end of a long scene", async () => {
+  service.reply(({ prompt }) =>
+    prompt.length > 300 ? { status: 400, type: "application/json", body: ["prompt is too long"] } : undefined,
+  );
+  await (await openPage())("model:media", image({ sourceText: `${"雨".repeat(3000)}灯亮了。`, prompt: "檐角" }));
+  expect(service.requests.at(-1)?.prompt).toMatch(/^雨+灯亮了。\n\n檐角$/);
+});
+
 const refusals: [input: object, text: string][] = [
   [{ kind: "video" }, "未知的游玩媒体类型。"],
   [image({ prompt: " " }), "请填写画面描述。"],

@@ -21,10 +21,7 @@ const MAX_JSON_BYTES = Math.ceil((MAX_BYTES * 4) / 3) + 65536;
 /** Has a picture painted or a text spoken. */
 export async function generateMedia({ input, ...service }: MediaService & { input: unknown }): Promise<MediaResult> {
   const kind = valueAt(input, "kind") === "image" ? "image" : "audio";
-  const { path, body } = kind === "image" ? imageRequest(input) : speechRequest(input);
-  const reply = await post(service, path, JSON.stringify({ model: service.model, ...body }), tooLong[kind], {
-    "Content-Type": "application/json",
-  });
+  const reply = await order(service, kind, input);
   const isJson = reply.headers.get("content-type")?.includes("json");
   // Some services refuse with a success.
   if (kind === "audio" && isJson) throw new Error(refusalText(await readReason(reply), UNKNOWN_FILE, tooLong.audio));
@@ -33,6 +30,22 @@ export async function generateMedia({ input, ...service }: MediaService & { inpu
   const type = mediaType(bytes, kind);
   return { type, dataUrl: `data:${type};base64,${bytes.toString("base64")}` };
 }
+
+async function order(service: MediaService, kind: keyof typeof tooLong, input: unknown): Promise<Response> {
+  const { path, body } = kind === "image" ? imageRequest(input) : speechRequest(input);
+  const headers = { "Content-Type": "application/json" };
+  try {
+    return await post(service, path, JSON.stringify({ model: service.model, ...body }), tooLong[kind], headers);
+  } catch (failure) {
+    // Some painters read a few hundred characters, and nobody can shorten the scene that goes along with an order.
+    const scene = Array.from(String(valueAt(input, "sourceText") ?? ""));
+    const isTold = kind === "image" && scene.length > SHORTEST_SCENE;
+    if (!isTold || !(failure instanceof Error) || failure.message !== tooLong.image) throw failure;
+    return order(service, kind, { ...(input as object), sourceText: scene.slice(-scene.length / 4).join("") });
+  }
+}
+
+const SHORTEST_SCENE = 100;
 
 /** Gives the words of a recorded voice clip. */
 export async function transcribe({ bytes, ...service }: MediaService & { bytes: Uint8Array }): Promise<string> {

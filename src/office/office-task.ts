@@ -17,6 +17,7 @@ import { keepEntries, topmostDialog } from "../../kit/dialogs";
 import { entry, numberField, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../../kit/markup";
 import { pictureAddress } from "../../kit/picture-address";
+import { withoutEmphasis } from "../../kit/reply-text";
 import { redraw } from "../../kit/world-redraw";
 import { button, dotted, mediaUrl } from "../../kit/world-ui";
 import { withEmbeddedMedia } from "../../story/embedded-media";
@@ -644,8 +645,8 @@ function makeMedia(
   kind: TaskMedia["kind"],
 ): void {
   const { id: version } = draft;
-  // Whoever paints or speaks would take its citations for words.
-  const text = withoutCitations(draft.text, task.sources);
+  // Whoever paints or speaks would take its citations and stars for words.
+  const text = withoutEmphasis(withoutCitations(draft.text, task.sources));
   const words = mediaWords[kind];
   // A narration reads this version. A picture is described in words of its own, which are there for the next one too.
   const isPicture = kind === "image";

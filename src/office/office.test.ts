@@ -371,7 +371,7 @@ test("what is pasted from another task, or found in its deliverable, cites none 
 test("whoever paints a deliverable or reads it out gets none of its citations", async () => {
   const chosen = { connectionId: "lead", model: "m" };
   fixture.ctx.db.settings.mediaModels = { image: chosen, audio: chosen };
-  const versions = [{ id: "v", time: 0, text: "收入 9 万 [S1:L1]。", origin: "模型交付" }];
+  const versions = [{ id: "v", time: 0, text: "收入 **9 万** [S1:L1]。", origin: "模型交付" }];
   await open(Object.assign(task(), { status: "completed", versions }));
   for (const act of ["make-visual", "make-audio"]) {
     await click(`[data-act=${act}]`);
