@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout } from "node:timers/promises";
 import type { ModelMessage } from "../../contract/bridge";
+import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import { type Fields, fieldsOf, inLines, numberOf, recordsOf, textOf } from "../../contract/loose-values";
 import { unixNow } from "../../contract/unix-time";
 import { wholePoints } from "../../contract/whole-points";
@@ -251,7 +252,7 @@ async function write(
       purpose: "create",
       connectionId: model.id,
       messages: question(written.at(-1)),
-      maxTokens: longestAnswers[action],
+      maxTokens: longestAnswers[action] + ROOM_FOR_THOUGHTS,
       signal: job.stop.signal,
       onChunk(delta) {
         letters += delta.length;

@@ -6,7 +6,7 @@ import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { button, saveDraft } from "../../kit/world-ui";
 import { newest, startOf } from "../../story/plain-text";
-import { citation, citedAnew, numbered, withoutCitations } from "./citations";
+import { citation, citedAnew, numbered, withoutCitations, withSingleCitations } from "./citations";
 import { defaultConnection, readAgain } from "./office-context";
 import { earlierDay, today, unlessCancelled } from "./office-engine";
 import type { OfficePage } from "./office-page";
@@ -298,7 +298,7 @@ async function answer(
     });
     if (signal.aborted) throw new Error("已取消生成");
     if (typeof reply !== "string" || !reply.trim()) throw new Error("模型返回空回复");
-    const text = startOf(reply.trim(), 180_000);
+    const text = startOf(withSingleCitations(reply.trim()), 180_000);
     messages.push({ role: "assistant", content: text, time: Date.now(), model: connection?.model ?? "" });
   } catch (error) {
     messages.splice(messages.indexOf(question), 1);

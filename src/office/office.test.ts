@@ -713,7 +713,7 @@ test("a bot is asked about what a file holds now, not when it was chosen", async
   await click("[data-act=bot-chat]");
   find<HTMLInputElement>("dialog [name=attach]").checked = true;
   await enter("message", "先列什么？");
-  reply = async () => "先列风险 [S1:L1]。详见 [S1:L1]。";
+  reply = async () => "先列风险【S1:L1】。详见 [S1:L1]。";
   await click("[data-act=send]");
   expect(requests.at(-1)?.messages.at(-1)?.content).toContain("[S1:L1] 新");
   expect(requests.at(-1)?.messages.at(-1)?.content).toContain('[S2:L1] 低潮"');
