@@ -105,8 +105,8 @@ function traitsOf(book: Book, studio: StudioRecord): Pick<Draft, "mode" | "repli
 
 /** A work that nobody has changed since it was published follows newer versions that come onto the shelf. */
 export function syncedDraft<Work extends StudioWork>(draft: Work, edition: Book | undefined): Work {
-  const { version, publishedVersion, scheduled } = draft.replicaStudio ?? {};
-  const isUntouched = version !== undefined && version === publishedVersion && !scheduled;
+  const { version = 1, publishedVersion, scheduled } = draft.replicaStudio ?? {};
+  const isUntouched = version === publishedVersion && !scheduled;
   const isNewer = edition && latestBooks([draft.book, edition])[0] === edition;
   if (!isUntouched || !isNewer) return draft;
   const next = { ...draft.replicaStudio, version: version + 1, publishedVersion: version + 1 };

@@ -40,6 +40,15 @@ test("a book of the shelf becomes one draft when it is opened, and none when it 
   expect(followed.app).toMatchObject({ name: "雾港 · 增补", draft_version: 2, status: "published" });
 });
 
+test("a work of the local editor that the studio has put out as it was follows newer versions too", async () => {
+  const draft: Draft = { id: "harbour", updatedAt: "2026-03-01T08:00:00Z", mode: "advanced", book: smallBook() };
+  const service = testService({ drafts: [draft] });
+  await service.ask("POST /my/apps/harbour/publish");
+  service.db.books.push(smallBook({ version: "9", title: "雾港 · 增补" }));
+  const { app } = await service.ask<DraftView>("GET /my/apps/harbour");
+  expect(app).toMatchObject({ name: "雾港 · 增补", status: "published" });
+});
+
 test("two windows on one work never overwrite each other", async () => {
   const service = testService();
   const { id, view } = await newWork(service);
@@ -146,6 +155,21 @@ test("what a story with settings asks and shows beside them stands in the studio
   expect(config).toMatchObject({ pre_chat_form: [{ key: "port", label: "来处" }], bg_image: data });
   await service.ask("PUT /my/apps/harbour", { config: { pre_chat_form: [], bg_image: "" } });
   expect(configView((service.db.drafts as [Draft])[0].book)).toMatchObject({ pre_chat_form: [], bg_image: "" });
+});
+
+test("a picture or film that its author has taken away doesn't travel on with the work", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const [draft] = service.db.drafts as [Draft];
+  const show = async (picture: string, film: string) => {
+    await service.ask(`PUT /my/apps/${id}`, { cover: film, config: { bg_image: picture, bg_mobile: picture } });
+    return draft.book.assets?.map(({ data }) => data);
+  };
+  const [picture, film] = ["data:image/png;base64,ZmZm", "data:video/mp4;base64,ZmZm"] as const;
+  expect(await show(picture, film)).toEqual([film, picture]);
+  await service.ask(`PUT /my/apps/${id}`, { config: { bg_image: "" } });
+  expect(draft.book.assets).toHaveLength(2);
+  expect(await show("", "")).toEqual([]);
 });
 
 test("a cover from the web is kept as an address, and goes when it is taken away", async () => {

@@ -91,8 +91,21 @@ export const isImageReference = (address: unknown): address is string =>
 type ArtKey = "sceneArt" | "sceneArtMobile" | "motionCover";
 const artNames: Record<ArtKey, string> = { sceneArt: "场景背景", sceneArtMobile: "移动背景", motionCover: "动态封面" };
 
-/** Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. */
+/**
+ * Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. What was
+ * shown before goes with it, or it would still travel in each file.
+ */
 export function updateMedia(book: Book, key: ArtKey, url: unknown): void {
+  const before = book[key];
+  showMedium(book, key, url);
+  const { nodes, sceneArt, sceneArtMobile, motionCover } = book;
+  const shown = [sceneArt, sceneArtMobile, motionCover, ...nodes.flatMap(({ media = [] }) => media)];
+  // Those with other ids their author has put into the list of media.
+  if (before?.startsWith("art-") && !shown.includes(before))
+    book.assets = book.assets?.filter(({ id }) => id !== before);
+}
+
+function showMedium(book: Book, key: ArtKey, url: unknown): void {
   const data = nativePath(textOf(url));
   const type = mediumType(data) ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
   const isVideo = isBundledVideo(data) || (/^video\/(?:mp4|webm)$/.test(type) && validAssetURL(data, type));
