@@ -66,6 +66,22 @@ test("a scene ends with what has come to pass, also where that begins with a tim
       expect(eventsIn(`雾散了。\n${last}\n1. 开门\n（2）装睡${figures}`)).toBe(`雾散了。\n${last}`);
 });
 
+test("what a model offers at the end hasn't come to pass, in whatever way it lists that", () => {
+  const endings = [
+    "**1.** 追上他\n**2.** 回去\n\n请选择你的行动，或者自由描述。",
+    "① 收下\n② 起身告辞",
+    "【A】追问\n【B】沉默",
+    "> **A)** Promise\n> **B)** Say nothing\n\n*What do you do?*",
+    "**选项一：追上他**\n**选项二：回去**",
+    "1️⃣ 追上他\n2️⃣ 回去",
+    "<div>名字：阿澄 · 性别：女 · 等级：3</div>\n1. 追上他",
+    "📅 时间：黄昏 | 📍 地点：渡口",
+  ];
+  for (const ending of endings) expect(eventsIn(`他走了。\n\n${ending}`)).toBe("他走了。");
+  for (const story of ["他走了。\n你不知道该怎么办。", "闻舟：你来了。\n林苇：嗯。"])
+    expect(eventsIn(story)).toBe(story);
+});
+
 test("evidence is the sentence, or the clause of a long one", () => {
   const [short] = read("次日清晨，闻舟救下林苇。闻舟救下林苇。");
   expect(short).toEqual({

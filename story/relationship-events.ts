@@ -58,13 +58,25 @@ export function relationshipText(raw: string | undefined): string {
   return withoutTags(lines).replaceAll("\u00a0", " ").trim();
 }
 
-/** Scenes also end with "23:47，有人敲门。" */
-const OFFER = /^\s*(?:$|[-*•]\s|[（(]?(?:\d{1,2}|[A-F])[.、．:：)）](?!\d))/;
+/** One of these is offered, whatever signs stand around its number. Scenes also end with "23:47，有人敲门。" */
+const OFFER =
+  /^[\s>*_]*(?:$|[-*•]\s|[①-⑳]|\d\ufe0f?\u20e3|[（(【[]?(?:选项|选择)?(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])[*_]*[.、．:：)）】\]](?!\d))/;
+
+/** Figures in a line, where an author's rules or the model have put other marks around them. */
+const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/;
+
+/** Below the list many models ask for the choice: 请选择你的行动。 */
+const QUESTION = /选择|行动|怎么做|怎么办|what (?:do|will|would) you/i;
 
 /** The same without what the player was offered at its end, and without its figures: only what has come to pass. */
 export function eventsIn(raw = ""): string {
   const lines = relationshipText(withoutStates(raw)).split("\n");
-  return lines.slice(0, lines.findLastIndex(line => !OFFER.test(line)) + 1).join("\n");
+  const endBefore = (end: number) =>
+    1 + lines.slice(0, end).findLastIndex(line => !OFFER.test(line) && !FIGURES.test(line));
+  const end = endBefore(lines.length);
+  const above = QUESTION.test(lines[end - 1] ?? "") ? endBefore(end - 1) : end;
+  const isBelowList = lines.slice(above, end - 1).some(line => line.trim());
+  return lines.slice(0, isBelowList ? above : end).join("\n");
 }
 
 interface EventLog {
