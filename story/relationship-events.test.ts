@@ -127,7 +127,7 @@ for (const [reason, proposal, taken] of proposals)
   });
 
 test("a model can tell that the player met somebody whom novels then call only 她", () => {
-  const evidence = "林苇推门进来。";
+  const evidence = "林苇推门进来，没有看阿澄。";
   const meeting = { source: "玩家", target: "林苇", label: "相遇", evidence };
   const nobody = { ...meeting, target: "她", evidence: "她把灯放到阿澄手里。" };
   const modelEvents = [meeting, { ...meeting, target: "闻舟" }, { ...meeting, source: "闻舟" }, nobody];

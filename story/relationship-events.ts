@@ -283,13 +283,13 @@ const weakLabels = new Set(
  */
 function vetRow(row: unknown, text: string, people: Persons, log: EventLog): void {
   const [source, target, label, evidence] = readRow(row);
-  if (!evidence || evidence.length > 350 || !text.includes(evidence) || isDoubtful(evidence)) return;
+  if (!evidence || evidence.length > 350 || !text.includes(evidence)) return;
   if (!source || source.length > 48 || !target || target.length > 48) return;
   const from = people.aliases.get(source) ?? source;
   const to = people.aliases.get(target) ?? target;
   if (!isNamed(target, to, evidence, people)) return;
   const isMeeting = from === PLAYER && label === MEETING;
-  if (!isMeeting && !isNamed(source, from, evidence, people)) return;
+  if (!isMeeting && (isDoubtful(evidence) || !isNamed(source, from, evidence, people))) return;
   if (!label || label.length > 22 || weakLabels.has(label) || !(isMeeting || evidence.includes(label))) return;
   const isKnown = log.events.some(
     known =>
