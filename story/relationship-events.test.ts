@@ -143,6 +143,9 @@ test("a scene's characters are met once", () => {
     ["Anna", "相遇", "雾很大。"],
   ]);
   expect(read("", { encounters: ["闻舟"] })).toEqual([]);
+  const siblings = { characters: ["沈砚", "沈砚秋"], encounters: ["沈砚", "沈砚秋"] };
+  const seen = ["柜台后坐着沈砚。", "沈砚秋收了伞。"];
+  expect(read(seen.toReversed().join(""), siblings).map(({ evidence }) => evidence)).toEqual(seen);
 });
 
 test("hostile texts take no longer than honest ones", () => {

@@ -319,15 +319,15 @@ function addMeetings(names: string[], sentences: string[], people: Persons, log:
   const met = new Set([PLAYER]);
   for (const { source, target, label } of log.events)
     if (meetingLabels.has(label) && (source === PLAYER || target === PLAYER)) met.add(source).add(target);
-  const told = `${sentences.join("\n")}\n`;
   for (const name of names) {
     // A character with the player's name is the player.
     const person = people.aliases.get(name) ?? name;
     if (met.has(person)) continue;
     met.add(person);
-    // The first sentence that names them, else the first of all.
-    const at = Math.max(0, told.indexOf(name));
-    const evidence = startOf(told.slice(told.lastIndexOf("\n", at) + 1, told.indexOf("\n", at)), 300);
+    // The first sentence that names them, and not 沈砚秋 where 沈砚 is meant, else the first of all.
+    const mark = people.mark(name);
+    const named = sentences.find(sentence => people.mark(sentence).includes(mark));
+    const evidence = startOf(named ?? sentences[0] ?? "", 300);
     if (evidence) log.add(PLAYER, person, MEETING, evidence, storyTime(evidence));
   }
 }
