@@ -41,7 +41,13 @@ test("a book of the shelf becomes one draft when it is opened, and none when it 
 });
 
 test("a work of the local editor that the studio has put out as it was follows newer versions too", async () => {
-  const draft: Draft = { id: "harbour", updatedAt: "2026-03-01T08:00:00Z", mode: "advanced", book: smallBook() };
+  const siteConfig = { pre_prompt: prompt };
+  const draft: Draft = {
+    id: "harbour",
+    updatedAt: "2026-03-01T08:00:00Z",
+    mode: "advanced",
+    book: smallBook({ siteConfig }),
+  };
   const service = testService({ drafts: [draft] });
   await service.ask("POST /my/apps/harbour/publish");
   service.db.books.push(smallBook({ version: "9", title: "雾港 · 增补" }));
