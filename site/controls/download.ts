@@ -8,8 +8,10 @@ export function download(name: string, file: Blob): void {
 /** Offers a picture or a sound by its address. */
 export async function downloadMedium(name: string, address: string): Promise<void> {
   // The page may not fetch what it holds itself, and the host hands over nothing else.
-  if (address.startsWith("data:")) followDownload(name, address);
-  else download(name, await (await fetch(address)).blob());
+  if (address.startsWith("data:")) return followDownload(name, address);
+  const response = await fetch(address);
+  if (!response.ok) throw new Error("素材读取失败，请重试。");
+  download(name, await response.blob());
 }
 
 function followDownload(name: string, address: string): void {

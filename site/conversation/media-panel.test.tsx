@@ -29,3 +29,18 @@ test("what was to be read out of a reply gives way when the reply is written ane
   await open();
   expect(text()).toBe("钟没有响。");
 });
+
+test("a sound that can't be fetched is exported as no file, and its player hears of it", async () => {
+  const item = { id: "sound", kind: "audio", type: "audio/wav", url: "/assets/stored/gone.wav", name: "钟声" };
+  vi.stubGlobal("fetch", async (address: string) =>
+    address === item.url
+      ? new Response("", { status: 404 })
+      : Response.json({ code: 0, data: { items: [item], characters: [], scene: "" } }),
+  );
+  const play = createPlay({ id: "w", isPreview: false }, false);
+  const row = { id: "s:u:answer", conversation_id: "s" } as MessageRow;
+  const screen = createScreen();
+  await screen.draw(<MediaPanel play={play} kind="audio" row={row} onClose={() => {}} />);
+  await screen.press("导出音频");
+  expect(document.body.textContent).toContain("素材读取失败，请重试。");
+});

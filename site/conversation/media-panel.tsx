@@ -225,6 +225,7 @@ export function MediaPanel({ play, kind, row, onClose }: MediaPanelProps) {
               isBusy={isBusy}
               onPlace={placement => place(item, placement)}
               onRemove={() => remove(item)}
+              onExport={() => run("正在导出…", () => saveSound(item))}
             />
           ))}
           {kind === "image" && sourceImages.length > 0 && (
@@ -248,12 +249,13 @@ interface MadeParts {
   isBusy: boolean;
   onPlace(placement: Placement): Promise<void>;
   onRemove(): Promise<void>;
+  onExport(): Promise<void>;
 }
 
 type Placement = "illustration" | "backdrop";
 
 /** A picture or sound that the reply already has. */
-const Made = ({ item, isNew, isBusy, onPlace, onRemove }: MadeParts) => (
+const Made = ({ item, isNew, isBusy, onPlace, onRemove, onExport }: MadeParts) => (
   <figure>
     {item.kind === "image" ? (
       <img src={item.url} alt={item.name} loading="lazy" onLoad={isNew ? showWhole : undefined} />
@@ -276,7 +278,11 @@ const Made = ({ item, isNew, isBusy, onPlace, onRemove }: MadeParts) => (
           </TextButton>
         </>
       ) : (
-        extensions.has(item.type) && <TextButton onClick={() => void saveSound(item)}>导出音频</TextButton>
+        extensions.has(item.type) && (
+          <TextButton disabled={isBusy} onClick={() => void onExport()}>
+            导出音频
+          </TextButton>
+        )
       )}
       <TextButton disabled={isBusy} onClick={() => void onRemove()}>
         移除
@@ -505,7 +511,10 @@ const extensions = new Map([
   ["audio/wav", "wav"],
 ]);
 
-const saveSound = (item: ReplyMedia): Promise<void> => downloadMedium(soundName(item), item.url);
+async function saveSound(item: ReplyMedia): Promise<string> {
+  await downloadMedium(soundName(item), item.url);
+  return "";
+}
 
 export function soundName({ id, name, type }: Pick<ReplyMedia, "id" | "name" | "type">): string {
   const base = startOf(fileName(name || "剧情配音").replace(/\.(?:mp3|m4a|wav|ogg)$/i, ""), 80);
