@@ -156,7 +156,7 @@ export function nativePath(reference: string): string {
 }
 
 async function readBundled(path: string, load: MediaLoader): Promise<string> {
-  const bytes = await readMedium(path, load);
+  const bytes = await readMedium(path, load).catch(() => null);
   if (!bytes) throw new Error("缺少内置作品素材。");
   const [, hash, extension = "webp"] = mediaPath.exec(path) ?? [];
   if (hash && (await sha256(bytes)) !== hash) throw new Error("内置作品素材校验失败。");

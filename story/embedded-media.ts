@@ -24,11 +24,10 @@ export async function withEmbeddedMedia<Value>(value: Value, load: MediaLoader =
 export const withoutStoredMedia = <Value>(value: Value): Value =>
   replaceTexts(value, text => (nameOfStoredMedium(text) ? "" : text));
 
-/** Nothing when it isn't there. */
+/** Nothing when it isn't there. One that can't be reached may well be, so that fails. */
 export async function readMedium(path: string, load: MediaLoader): Promise<Uint8Array<ArrayBuffer> | null> {
-  const response = await load(path).catch(() => null);
-  const content = response?.ok && (await response.arrayBuffer().catch(() => null));
-  return content ? new Uint8Array(content) : null;
+  const response = await load(path);
+  return response.ok ? new Uint8Array(await response.arrayBuffer()) : null;
 }
 
 export const addressOf = (type: string, bytes: Uint8Array): string => `data:${type};base64,${encodeBase64(bytes)}`;
