@@ -140,6 +140,16 @@ test.each(plans)("a plan with %s makes no step", async (_name, reply, error) => 
   expect(task.steps.map(step => step.id)).toEqual(["plan"]);
 });
 
+test("a plan that breaks off is told from a wrong one", async () => {
+  const task = createTask(input({ bots: [bot("甲")] }));
+  const model = standIn(({ onCut }) => {
+    onCut?.("limit");
+    return '{"steps":[{"botId":"甲","instr';
+  });
+  await run(task, model.chat);
+  expect(task.error).toMatch(/^「拆解任务」的回答达到了模型的输出上限/);
+});
+
 test("a taught team needs no plan from the model", async () => {
   const recipe = [{ botId: "甲", instruction: "先列风险" }];
   const model = standIn();

@@ -363,7 +363,9 @@ async function plan(run: Run): Promise<void> {
   const { task } = run;
   const step = stepOf(task, "plan", "拆解任务", "master", "根据任务目标分配子任务");
   await run.perform(step, async () => {
-    const entries = readPlan(task.recipe.length > 0 ? task.recipe : await askForPlan(run, step), task.bots);
+    const steps = task.recipe.length > 0 ? task.recipe : await askForPlan(run, step);
+    // One that breaks off isn't wrong: asked for once more, it would break off again.
+    const entries = readPlan(steps, task.bots, step.error || WRONG_PLAN);
     return entries
       .map(({ bot, instruction }) => {
         stepOf(task, `bot-${bot.id}`, bot.name, bot.id, instruction, ["plan"]);
@@ -398,11 +400,11 @@ async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unk
 const WRONG_PLAN = "主模型返回的分工与所选 Bot 不匹配，请重试规划";
 
 /** Every entry is checked before the first step is made: half a plan would be reused later. */
-function readPlan(steps: unknown[], bots: BotSnapshot[]): { bot: BotSnapshot; instruction: string }[] {
+function readPlan(steps: unknown[], bots: BotSnapshot[], refusal: string): { bot: BotSnapshot; instruction: string }[] {
   const entries = steps.filter(isRecord) as Partial<BotAssignment>[];
   const isWhole =
     steps.length === bots.length && bots.every(bot => entries.filter(entry => entry.botId === bot.id).length === 1);
-  if (!isWhole) throw new Error(WRONG_PLAN);
+  if (!isWhole) throw new Error(refusal);
   return entries.map(entry => ({
     bot: bots.find(one => one.id === entry.botId) as BotSnapshot,
     instruction: expectText(entry.instruction, "子任务指令", 3000),
