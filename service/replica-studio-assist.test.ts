@@ -124,6 +124,7 @@ const proposals: [field: string, answer: string, update: object][] = [
   ["opening", '{"reply":"好的。","opening":"船来了。"}', { opening_statement: "船来了。" }],
   ["world", '{"reply":"好的。","update":{"world":{"name":"雾"}}}', { world: [{ name: "雾" }] }],
   ["form", '{"reply":"好的。","update":{"form_html":"<b id="a">"}}', { form_html: '<b id="a">' }],
+  ["name", '{"reply":"好的。","update":{"name":"《雾港》"}}', { name: "雾港" }],
   ["summary", '{"reply":"好的。","update":"雾里有信。"}', { summary: "雾里有信。" }],
   ["world", '好的。\n```json\n[{"name":"雾"}]\n```', { world: [{ name: "雾" }] }],
   ["form", "好的。\n```html\n<b>{}</b>\n```\n试试看。", { form_html: "<b>{}</b>" }],

@@ -170,7 +170,10 @@ export function fieldsIn(answer: unknown, field: string): Fields {
   const { update, payload, value } = fieldsOf(answer);
   const given = update ?? payload ?? value ?? answer;
   const isEntry = field === "world" && fieldsOf(given).content;
-  return isRecord(given) && !isEntry ? given : { [field]: given };
+  const fields = isRecord(given) && !isEntry ? given : { [field]: given };
+  // A title comes in its quotation marks, which pages put around it.
+  const [, name = fields.name] = /^《([^《》]+)》$/.exec(textOf(fields.name).trim()) ?? [];
+  return { ...fields, name };
 }
 
 /** The pieces of a broken record or list are no text. */
