@@ -196,3 +196,13 @@ export function isLineByLine(lines: string[]): boolean {
   const ended = followed.filter(line => SENTENCE_END.test(line.trimEnd()));
   return indented.length > full.length / 2 || ended.length > followed.length / 2;
 }
+
+/** A text whose paragraphs are parted by blank lines. Of those that only stand below each other, readers would get one. */
+export function inParagraphs(text: string): string {
+  const lines = text.split(/\r\n?|\n/);
+  if (!isLineByLine(lines)) return text;
+  return lines
+    .map(line => line.trim())
+    .filter(Boolean)
+    .join("\n\n");
+}

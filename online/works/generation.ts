@@ -20,7 +20,7 @@ import {
 import { failureText } from "../../kit/failures";
 import { PLAYED, polishPieces } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
-import { endOf, jsonIn, listIn, withoutMiddle } from "../../story/plain-text";
+import { endOf, inParagraphs, jsonIn, listIn, withoutMiddle } from "../../story/plain-text";
 import { type Asking, contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { offeredModels, type StoredModel } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
@@ -270,7 +270,8 @@ async function write(
   if (action === "outline") return { production: { outline: readOutline(text) } };
   if (action === "plan") return { production: { plan: readPlan(text, chapters.length) } };
   const { title = "" } = chapters[index] ?? {};
-  return { chapters: chapters.map((_, place) => (place === index ? { title, text } : null)) };
+  const chapter = { title, text: inParagraphs(text) };
+  return { chapters: chapters.map((_, place) => (place === index ? chapter : null)) };
 }
 
 const notAsAsked = () => new Error("模型没有按要求的格式回答，请重试。");
