@@ -23,6 +23,11 @@ const cases: [what: string, work: ReturnType<typeof novel>, after: string][] = [
     novel(["Fog"], [" fOG ", "Tide", "tide"], "正文"),
     "Fog:旧目标 Tide:写Tide",
   ],
+  [
+    "aren't added again with a number",
+    novel(["退潮", "第二章 补船"], ["第一章：退潮", "补船", "第三章 涨潮"], "正文"),
+    "退潮:旧目标 第二章 补船: 第三章 涨潮:写第三章 涨潮",
+  ],
   ["without a title are left out", novel(["甲"], [" ", "乙"], "正文"), "甲:旧目标 乙:写乙"],
   [
     "beyond the twelfth are left out",

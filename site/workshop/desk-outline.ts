@@ -27,4 +27,6 @@ export function applyOutlineToChapters(work: RowedWork, replaceBlank = false): F
   return { content: added.length ? rebuildContent(work, [...rows, ...added]) : work.content, needsConfirmation: false };
 }
 
-const nameOf = ({ title }: Chapter): string => (title ?? "").trim().toLowerCase();
+/** Models number what they plan, whether or not the chapters that are there have numbers. */
+const nameOf = ({ title }: Chapter): string => (title ?? "").trim().replace(NUMBER, "").toLowerCase();
+const NUMBER = /^(?:第\s*[\d零〇一二三四五六七八九十百]+\s*[章回节]|chapter\s+\w+)[\s:：、.·—-]+(?=\S)/i;
