@@ -37,7 +37,10 @@ function standIn(answer?: (request: ChatRequest, call: number) => unknown) {
     if (own !== undefined) return own as string;
     const question = JSON.parse(request.messages[1]?.content ?? "");
     if (request.purpose !== "主模型规划") return ` ${request.purpose}的稿 [S1:L2] `;
-    const steps = question.roles.map((one: { id: string }) => ({ botId: one.id, instruction: `请${one.id}` }));
+    const steps = question.roles.map(({ id, name }: Record<string, string>, at: number) => ({
+      botId: at === 0 ? name : id,
+      instruction: `请${id}`,
+    }));
     return `\`\`\`json\n${JSON.stringify(steps)}\n\`\`\``;
   };
   return { requests, chat, purposes: () => requests.map(request => request.purpose) };

@@ -401,14 +401,14 @@ const WRONG_PLAN = "主模型返回的分工与所选 Bot 不匹配，请重试�
 
 /** Every entry is checked before the first step is made: half a plan would be reused later. */
 function readPlan(steps: unknown[], bots: BotSnapshot[], refusal: string): { bot: BotSnapshot; instruction: string }[] {
-  const entries = steps.filter(isRecord) as Partial<BotAssignment>[];
-  const isWhole =
-    steps.length === bots.length && bots.every(bot => entries.filter(entry => entry.botId === bot.id).length === 1);
+  // Small models write names in place of ids.
+  const entries = (steps.filter(isRecord) as Partial<BotAssignment>[]).flatMap(({ botId, instruction }) => {
+    const bot = bots.find(({ id }) => id === botId) ?? bots.find(({ name }) => name === botId);
+    return bot ? [{ bot, instruction }] : [];
+  });
+  const isWhole = steps.length === bots.length && new Set(entries.map(({ bot }) => bot)).size === bots.length;
   if (!isWhole) throw new Error(refusal);
-  return entries.map(entry => ({
-    bot: bots.find(one => one.id === entry.botId) as BotSnapshot,
-    instruction: expectText(entry.instruction, "子任务指令", 3000),
-  }));
+  return entries.map(({ bot, instruction }) => ({ bot, instruction: expectText(instruction, "子任务指令", 3000) }));
 }
 
 async function runBranches(run: Run, branches: OfficeStep[]): Promise<void> {
