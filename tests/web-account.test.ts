@@ -115,6 +115,10 @@ test("the wheel stops on what was drawn, and what it gives shows at once", async
   await turn.click();
   await page.getByText("网络连接中断").waitFor();
   recover();
+  // The page looks again as soon as the connection is back.
+  const looked = page.waitForResponse(answer => answer.url().includes("/user/lottery/status"));
+  await page.evaluate(() => dispatchEvent(new Event("online")));
+  await (await looked).finished();
   await turn.click();
   const won = await page.locator(".result-banner b").textContent();
   const under = await page.evaluate(() => {

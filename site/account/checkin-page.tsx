@@ -48,7 +48,10 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   const tellChange = useTellChange();
   // Whoever waits for the next day at an open page can check in when it begins.
   const state = useLoaded(loadCheckinData, user.id, { everyMs: ({ untilTomorrowMs }) => untilTomorrowMs });
-  const { day, calendar, tickets = 0, prizes = [] } = state.value ?? {};
+  const { day, calendar, prizes = [] } = state.value ?? {};
+  /** The wheel may have been turned, and nobody has been told what it gave. */
+  const [isUntold, setUntold] = useState(false);
+  const tickets = Math.max(state.value?.tickets ?? 0, Number(isUntold));
   const [rotation, setRotation] = useState(0);
   const [won, setWon] = useState("");
   const catchUp = () => Promise.all([tellChange(), state.reload()]);
@@ -56,7 +59,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   /** What is refused may have been done on another device. */
   const post = <Answer,>(path: string, fields = {}): Promise<Answer> =>
     siteApi.post<Answer>(path, fields).catch(async error => {
-      // Pressed once more after a lost answer, a button learns what has come of it. It must not close before.
+      // Pressed once more after a lost answer, a button learns what has come of it.
       if (!(error instanceof LostAnswer)) await catchUp();
       throw error;
     });
@@ -70,7 +73,11 @@ function CheckinLottery({ user }: { user: SiteUser }) {
 
   const drawLottery = useAction(async () => {
     setWon("");
-    const { prize } = await post<Draw>("/user/lottery/draw");
+    const { prize } = await post<Draw>("/user/lottery/draw").catch(error => {
+      setUntold(error instanceof LostAnswer);
+      throw error;
+    });
+    setUntold(false);
     state.change(before => ({ ...before, tickets: before.tickets - 1 }));
     const sector = Math.max(
       prizes.findIndex(({ key }) => key === prize.key),
