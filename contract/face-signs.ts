@@ -1,3 +1,5 @@
 /** Between two such signs a mark of emphasis belongs to a face, as in "^_^" and "(*￣▽￣*)". Emphasised words can begin with a quote. */
 export const beforeFaceMark = String.raw`[^\p{L}\d\s*_]`;
 export const behindFaceMark = String.raw`[^\p{L}\d\s*_「『“‘"'（(【《…—]`;
+/** Behind the first star of a whole face, as in "*_*" and "*^_^*". */
+export const faceBetweenStars = String.raw`[^*\n\p{L}\d]{0,9}[_^][^*\n\p{L}\d]{0,9}\*`;

@@ -1,5 +1,5 @@
 import { type MarkedExtension, Tokenizer, type Tokens } from "marked";
-import { beforeFaceMark, behindFaceMark } from "./face-signs";
+import { beforeFaceMark, behindFaceMark, faceBetweenStars } from "./face-signs";
 import { isLanguageName } from "./language-name";
 
 const usual = Tokenizer.prototype;
@@ -55,7 +55,7 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   escape: source => (/^\\(?:\\\w|\((?!.{0,99}\\\)))/.test(source) ? undefined : false),
   // In "**结论：**低潮" Markdown wants a blank behind the stars. In "（____）" something is to be filled in.
   emStrong(source, _masked, before = "") {
-    const [gap] = /^_{3,}/.exec(source) ?? [];
+    const [gap] = GAP_OR_FACE.exec(source) ?? [];
     if (gap) return asText(gap);
     if (NO_EMPHASIS.test(before + source.slice(0, 2))) return undefined;
     const [raw, text = ""] = /^\*\*(?!\s)([^*`\n]+)(?<!\s)\*\*/.exec(source) ?? [];
@@ -89,6 +89,11 @@ export const asText = (raw: string) => ({ type: "text", raw, text: raw, escaped:
 
 /** Its path may hold Chinese letters, but none of the marks. */
 const WEB_ADDRESS = /^(?:https?:\/\/|www\.)[\w.-]+(?:[/?#:][^\s<\u3000-\u303f\uff01-\uff65“”‘’…—]*)?/i;
+
+const GAP_OR_FACE = new RegExp(
+  String.raw`^(?:_{3,}|\*${faceBetweenStars}|_\([^()\p{sc=Han}\p{sc=Latin}]{1,8}\)_)`,
+  "u",
+);
 
 /** It belongs to a face, or multiplies. */
 const NO_EMPHASIS = new RegExp(String.raw`^(?:${beforeFaceMark}[*_]${behindFaceMark}|\d\*\d)`, "u");

@@ -52,7 +52,15 @@ test("whatever Markdown could mean something by is left to it", () => {
 });
 
 test("faces keep all their signs, and figures multiply", () => {
-  const words = ["哼(*￣▽￣*)", "(´・ω・`) 嗯 (*´▽`*)", "\\(^o^)/ 好耶 →_→", "（*）必填（*）可选", "共5*3*2枚"];
+  const words = [
+    "哼(*￣▽￣*)",
+    "(´・ω・`) 嗯 (*´▽`*)",
+    "\\(^o^)/ 好耶 →_→",
+    "（*）必填（*）可选",
+    "共5*3*2枚",
+    "*_* 好*^_^*",
+    "_(:з」∠)_",
+  ];
   for (const text of words) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
   expect(markdown.parse("他说：*（低声）走*。")).toBe("<p>他说：<em>（低声）走</em>。</p>\n");
 });
