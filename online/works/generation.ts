@@ -262,7 +262,7 @@ async function write(
       onCut: () => (isCut = true),
     });
     if (isCut) throw new Error("模型没有把内容写完，请缩短要求后重试。");
-    const text = answer.trim();
+    const text = answer.trim().replace(TITLE, "");
     if (!text) throw new Error("模型没有返回内容，请重试。");
     written.push(text);
   }
@@ -273,6 +273,9 @@ async function write(
   const chapter = { title, text: inParagraphs(text) };
   return { chapters: chapters.map((_, place) => (place === index ? chapter : null)) };
 }
+
+/** Many models begin a chapter with its title, whatever they are told. */
+const TITLE = /^(?:#{1,6} .+|\*\*.{1,40}\*\*)\n\s*/;
 
 const notAsAsked = () => new Error("模型没有按要求的格式回答，请重试。");
 

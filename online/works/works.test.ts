@@ -235,10 +235,10 @@ test("whoever polishes a long chapter goes on from its last piece as that has be
   const { work } = await save(await begin(), {
     content: { chapters: [...chapters.slice(0, 1), { title: "只有题目", text: "" }, { title: "对岸", text }] },
   });
-  site.models.reply("灯下那封信，我拆开了。\n里面是空的。");
+  site.models.reply("**对岸**\n\n灯下那封信，我拆开了。\n里面是空的。");
   const { result } = await finished(work, await order(work, "polish", "", 2));
   site.models.reply();
-  // Some models write one line for each paragraph.
+  // Some models write one line for each paragraph, or a title above them.
   expect(result?.content.chapters?.[2]?.text.split("\n\n")).toHaveLength(4);
   const asked = site.models.requests.slice(-2).map(({ prompt }) => JSON.parse(prompt).衔接前文);
   expect(asked).toEqual([chapters[0]?.text, "灯下那封信，我拆开了。\n里面是空的。"]);
