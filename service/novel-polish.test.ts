@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { polishPieces } from "./novel-polish";
+import { polishPieces, withoutTitle } from "./novel-polish";
 
 const cuts: [text: string, lengths: number[]][] = [
   ["雾".repeat(13_000), [6000, 6000, 1000]],
@@ -11,4 +11,15 @@ const cuts: [text: string, lengths: number[]][] = [
 ];
 test.each(cuts)("a long text is cut after a line break where there is one", (text, lengths) =>
   expect(polishPieces(text).map(piece => piece.length)).toEqual(lengths),
+);
+
+const beginnings: [answer: string, text: string][] = [
+  ["## 第三章 雾港\n\n船来了。", "船来了。"],
+  ["**雾港**\n船来了。", "船来了。"],
+  ["**三日后**\n\n船来了。", "**三日后**\n\n船来了。"],
+  ["第三章还在桌上。\n\n船来了。", "第三章还在桌上。\n\n船来了。"],
+  ["雾港", "雾港"],
+];
+test.each(beginnings)("a chapter is taken without the title that a model has put above it: %j", (answer, text) =>
+  expect(withoutTitle(answer, "雾港")).toBe(text),
 );

@@ -61,7 +61,7 @@ export async function polish(
         messages: instructed(INSTRUCTION, JSON.stringify(task)),
       });
       refuseWhenStopped();
-      const result = answer.trim();
+      const result = withoutTitle(answer, String(title || chapter.title));
       if (!result) throw new Error("模型没有返回正文，原稿已保留。");
       // In the place of the whole piece it would take the rest out of the chapter.
       if (isCut) throw new Error("模型没有把这一章写完，原稿已保留。请换一个上下文和输出更长的模型。");
@@ -73,6 +73,14 @@ export async function polish(
     jobs.delete(job);
     signal?.removeEventListener("abort", stop);
   }
+}
+
+/** Many models begin a chapter with its title, whatever they are told. */
+export function withoutTitle(answer: string, title?: string): string {
+  const [first = "", ...rest] = answer.trim().split("\n");
+  const line = first.replace(/^[#*\s]+|[*\s]+$/g, "");
+  const isTitle = line === title || /^第\s*[\d零〇一二三四五六七八九十百]+\s*[章回](?!.*[。！？…”」]$)/.test(line);
+  return (isTitle && rest.join("\n").trim()) || answer.trim();
 }
 
 /** Cuts a long text after a line break where there is one. Blank pieces would only make the model invent something. */

@@ -18,7 +18,7 @@ import {
   type WorkContent,
 } from "../../contract/works";
 import { failureText } from "../../kit/failures";
-import { PLAYED, polishPieces } from "../../service/novel-polish";
+import { PLAYED, polishPieces, withoutTitle } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
 import { endOf, inParagraphs, jsonIn, listIn, withoutMiddle } from "../../story/plain-text";
 import { type Asking, contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
@@ -262,7 +262,7 @@ async function write(
       onCut: () => (isCut = true),
     });
     if (isCut) throw new Error("模型没有把内容写完，请缩短要求后重试。");
-    const text = answer.trim().replace(TITLE, "");
+    const text = withoutTitle(answer, chapters[index]?.title);
     if (!text) throw new Error("模型没有返回内容，请重试。");
     written.push(text);
   }
@@ -273,9 +273,6 @@ async function write(
   const chapter = { title, text: inParagraphs(text) };
   return { chapters: chapters.map((_, place) => (place === index ? chapter : null)) };
 }
-
-/** Many models begin a chapter with its title, whatever they are told. */
-const TITLE = /^(?:#{1,6} .+|\*\*.{1,40}\*\*)\n\s*/;
 
 const notAsAsked = () => new Error("模型没有按要求的格式回答，请重试。");
 
