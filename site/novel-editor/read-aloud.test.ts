@@ -40,7 +40,7 @@ test("sentence follows sentence until the end, and none after a stop or a failur
   const onStop = vi.fn();
   const onFailure = vi.fn();
   const reader = createReader({ onStop, onFailure });
-  expect(reader.read("一。二。")).toBe(true);
+  expect(reader.read("*一*。二。")).toBe(true);
   said.at(-1)?.end();
   expect(said.map(one => one.text)).toEqual(["一。", "二。"]);
   said.at(-1)?.end();

@@ -1,3 +1,4 @@
+import { withoutEmphasis } from "../../kit/reply-text";
 import { sayAloud } from "../../kit/system-voices";
 import { spokenLanguage } from "../../kit/text-language";
 
@@ -47,7 +48,7 @@ export function createReader({ onStop, onFailure }: ReaderParts): Reader {
   return {
     read(text) {
       stop();
-      const pieces = speechPieces(text);
+      const pieces = speechPieces(withoutEmphasis(text));
       if (pieces.length > 0) say(pieces, 0, spokenLanguage(text));
       return pieces.length > 0;
     },
