@@ -58,9 +58,10 @@ export function relationshipText(raw: string | undefined): string {
   return withoutTags(lines).replaceAll("\u00a0", " ").trim();
 }
 
-/** One of these is offered, whatever signs stand around its number. Scenes also end with "23:47，有人敲门。" */
-const OFFER =
-  /^[\s>*_]*(?:$|[-*•]\s|[①-⑳]|\d\ufe0f?\u20e3|[（(【[]?(?:选项|选择)?(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])[*_]*[.、．:：)）】\]](?!\d))/;
+/** A choice under its number or letter, whatever signs stand around that. Scenes also end with "23:47，有人敲门。" */
+const CHOICE =
+  /^[\s>*_（(【[]*(?:选项|选择)?([①-⑳]|(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])(?=[*_]*(?:[.、．:：)）】\]]|\ufe0f?\u20e3)(?!\d)))(?:[*_.、．:：)）】\]]|\ufe0f?\u20e3)*(.*)/;
+const isOffered = (line: string): boolean => /^[\s>*_]*$|^\s*[-*•]\s/.test(line) || CHOICE.test(line);
 
 /** Figures in a line, where an author's rules or the model have put other marks around them. */
 const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/;
@@ -69,14 +70,25 @@ const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/
 const QUESTION = /选择|行动|怎么做|怎么办|what (?:do|will|would) you/i;
 
 /** The same without what the player was offered at its end, and without its figures: only what has come to pass. */
-export function eventsIn(raw = ""): string {
+export const eventsIn = (raw = ""): string => partsOf(raw).events.join("\n");
+
+/** What a number or a letter stands for that a player sends: the choice that a model has listed so at the end of its reply. */
+export function actionMeant(action: string, reply: string): string {
+  const [, sign] = /^我?选?择?([\dA-F]+)[.、。]?$/.exec(action.trim().normalize("NFKC").toUpperCase()) ?? [];
+  const choices = sign ? partsOf(reply).offers.map(line => CHOICE.exec(line)) : [];
+  const choice = choices.find(found => found?.[1]?.normalize("NFKC") === sign);
+  return choice?.[2]?.replaceAll("**", "").trim() || action;
+}
+
+function partsOf(raw: string): { events: string[]; offers: string[] } {
   const lines = relationshipText(withoutStates(raw)).split("\n");
   const endBefore = (end: number) =>
-    1 + lines.slice(0, end).findLastIndex(line => !OFFER.test(line) && !FIGURES.test(line));
+    1 + lines.slice(0, end).findLastIndex(line => !isOffered(line) && !FIGURES.test(line));
   const end = endBefore(lines.length);
   const above = QUESTION.test(lines[end - 1] ?? "") ? endBefore(end - 1) : end;
   const isBelowList = lines.slice(above, end - 1).some(line => line.trim());
-  return lines.slice(0, isBelowList ? above : end).join("\n");
+  const last = isBelowList ? above : end;
+  return { events: lines.slice(0, last), offers: lines.slice(last) };
 }
 
 interface EventLog {

@@ -200,6 +200,20 @@ test("a site-configured book keeps the quick command's content, a character card
   expect(extend(card, "/help", "雾很浓。", "model", lastId(card)).action).toBe("/help");
 });
 
+test("whoever answers by a number or a letter does what the model has listed under it", () => {
+  const lists: [list: string, sent: string, meant: string][] = [
+    ["1. 上岸\n2. **留下** — 等灯亮\n\n你要怎么做？", "２", "留下 — 等灯亮"],
+    ["> **A)** Go ashore\n> **B)** Stay", "b", "Stay"],
+    ["① 上岸\n② 留下", "选2。", "留下"],
+    ["1. 上岸\n2. 留下", "3", "3"],
+    ["她问：「几个人？」", "2", "2"],
+  ];
+  for (const [list, sent, meant] of lists) {
+    const save = smallSave([`船靠了岸。\n\n${list}`]);
+    expect(extend(save, sent, "灯亮了。", "model", lastId(save)).action).toBe(meant);
+  }
+});
+
 test("a branch keeps what belongs to its turns", () => {
   const save = start();
   const first = play(save, "登船");

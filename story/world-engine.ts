@@ -22,6 +22,7 @@ import { foreignLanguage, narratorMessages, type StoryPreferences, type TellingO
 import { aboutPerson, identityFiller, personOfCard, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { latestOf, newest, startOf } from "./plain-text";
+import { actionMeant } from "./relationship-events";
 import { branchMemory } from "./replica-memory";
 import { directMeetings, type Meeting } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
@@ -137,7 +138,7 @@ export function extend(
   if (!action.trim() || !text.trim()) throw new Error("请填写行动与结果");
   const config = playedConfig(save.book);
   const played = config ? siteAction(config, action) : action.trim();
-  const next = append(save, node, played, text.trim(), turn.flags, [], kind);
+  const next = append(save, node, actionMeant(played, turn.text), text.trim(), turn.flags, [], kind);
   // A choice leaves what its player is writing.
   save.input = "";
   return next;
