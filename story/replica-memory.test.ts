@@ -115,6 +115,7 @@ const base = { summary_on: 1, summary: "1. 雾起" };
 const improvements: [name: string, base: MemoryRecord, valid: boolean, answer: () => string, summary: string][] = [
   ["a better line", base, true, () => "1. 闻舟<b>撑船</b>\n离岸。", "1. 雾起\n2. 闻舟 撑船 离岸。"],
   ["a line that begins with a measure", base, true, () => "3.5米深的水。", "1. 雾起\n2. 3.5米深的水。"],
+  ["a refusal", base, true, () => "你好，这个问题我暂时无法回答，让我们换个话题再聊聊吧。", "1. 雾起\n2. 码头"],
   ["an empty answer", base, true, () => " 1. ", "1. 雾起\n2. 码头"],
   [
     "a failure",

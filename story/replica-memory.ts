@@ -4,7 +4,7 @@ import { fieldsOf, numberOf, textOf } from "../contract/loose-values";
 import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
 import { peopleIn, personOfCard, playerOf } from "./people";
-import { endOf, startOf, withoutElements, withoutStates, withoutTags } from "./plain-text";
+import { endOf, isRefusal, startOf, withoutElements, withoutStates, withoutTags } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { relationshipPrompt } from "./replica-relationships";
 import { whatMatters } from "./what-matters";
@@ -169,7 +169,7 @@ export async function improveMemory(
     // The facts are recorded; only a better wording is missing.
   }
   const latest = excerptOf(answer, 300).replace(/^\d+\.(?!\d)\s*/, "");
-  return latest ? { ...memory, summary: addLine(summary, latest) } : memory;
+  return latest && !isRefusal(latest) ? { ...memory, summary: addLine(summary, latest) } : memory;
 }
 
 function readMemory(save: Save, stored: unknown): SaveMemory {

@@ -366,6 +366,10 @@ describe("a continuation", () => {
     const model = modelOf("天亮了。");
     await generateSiteStory(silent, "等", {}, model);
     expect(model.calls).toHaveLength(1);
+    // Without a summary each earlier turn is told in a line.
+    const refusing = modelOf("抱歉，我无法概括这段内容。", "天亮了。");
+    await generateSiteStory(save, "等", {}, refusing);
+    expect(contents(refusing.calls[1])?.[0]).toMatch(/^(?!.*抱歉).*开场/s);
 
     const stop = new AbortController();
     const stopped = generateSiteStory(

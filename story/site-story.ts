@@ -5,7 +5,7 @@ import { paramNames, withinRange } from "../contract/model-params";
 import type { WorkConfig } from "../contract/site-config";
 import { narratorMessages, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
 import { templateFiller } from "./placeholders";
-import { endOf, startOf } from "./plain-text";
+import { endOf, isRefusal, startOf } from "./plain-text";
 import { eventsIn } from "./relationship-events";
 import { rewriteQuickly, rulesFor } from "./site-regex";
 import { type RegexWorker, rewriteSiteText } from "./site-rewrite";
@@ -190,6 +190,7 @@ async function summarise(
   };
   try {
     const summary = await ask(inAnyRoom(tell));
+    if (isRefusal(summary)) return {};
     return { summary: startOf(summary, 600), summedFrom: firstSummed(turns, read.length) };
   } catch {
     signal?.throwIfAborted();
