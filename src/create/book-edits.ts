@@ -9,15 +9,14 @@ import { openingOf } from "../../story/world-engine";
 export const nodeOf = ({ nodes }: Book, id: string): StoryNode | undefined =>
   nodes.find(node => node.id === id) ?? nodes[0];
 
-/** Changes a book, and its settings where they said the same as it did. An empty statement takes the opening's text. */
+/** Changes a book, and its settings where they said the same as it did, or nothing. */
 export function inStep<Result>(book: Book, change: () => Result): Result {
   const before = new Map(saidTwice(book));
   const result = change();
   const { siteConfig: settings } = book;
   for (const [name, said] of saidTwice(book)) {
     const known = settings?.[name];
-    const isSame = known ? known === before.get(name) : name === "opening_statement";
-    if (settings && isSame && said !== before.get(name)) settings[name] = said;
+    if (settings && (!known || known === before.get(name)) && said !== before.get(name)) settings[name] = said;
   }
   return result;
 }

@@ -5,6 +5,7 @@ import { readSiteConfig } from "../../contract/site-config";
 import { configView } from "../../service/replica-play-data";
 import { smallBook } from "../../story/fixtures";
 import { validateWorld } from "../../story/package-world";
+import { websiteConfig } from "../../story/site-config-export";
 import { siteLore } from "../../story/site-story";
 import { advance, availableChoices, startSave, storyMessages } from "../../story/world-engine";
 import {
@@ -119,6 +120,10 @@ test("what the studio's settings say as the book does goes along when another sc
   inStep(book, () => removeNode(book, "shore"));
   inStep(book, () => removeAsset(book, "fog"));
   expect(book.siteConfig).toEqual({ opening_statement: book.nodes[0]?.text, bg_image: "" });
+  book.assets = [{ id: "sea", name: "海", type: "image/png", data: "海图" }];
+  writeField(book, "book.sceneArt", text("sea"));
+  // Or it would be missing from a file for another studio.
+  expect(websiteConfig({ book, mode: "simple" }).config.bg_image).toBe("海图");
 });
 
 test("a remix and a copy name what they come from", () => {
