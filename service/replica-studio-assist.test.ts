@@ -127,6 +127,7 @@ const proposals: [field: string, answer: string, update: object][] = [
   ["name", '{"reply":"好的。","update":{"name":"《雾港》"}}', { name: "雾港" }],
   ["summary", '{"reply":"好的。","update":"雾里有信。"}', { summary: "雾里有信。" }],
   ["world", '好的。\n```json\n[{"name":"雾"}]\n```', { world: [{ name: "雾" }] }],
+  ["form", '{"reply":"好的。"}\n```html\n<b>{"a":1}</b>\n```', { form_html: '<b>{"a":1}</b>' }],
   ["form", "好的。\n```html\n<b>{}</b>\n```\n试试看。", { form_html: "<b>{}</b>" }],
 ];
 test.each(proposals)(
@@ -139,6 +140,13 @@ test.each(proposals)(
     });
   },
 );
+
+test("a form is offered also where its quotes have broken the record around it", async () => {
+  const code = '<b id="a">{"a":1},"b"</b>';
+  const asked = { field: "form", history: [{ role: "user", content: "冷一些" }] };
+  const answer = `{"reply":"好的。","update":{"form_html":"${code}"}}`;
+  expect(await answering(answer).ask("POST /studio/ai-chat", asked)).toMatchObject({ update: { form_html: code } });
+});
 
 test("an author reads to its end what a model says, whatever brackets it holds", async () => {
   const reply = "玩家的名字写作 {{user}}，开场时会换成真名。";

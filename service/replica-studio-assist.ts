@@ -53,6 +53,7 @@ const chatAliases = new Map([
   ["prompt", "pre_prompt"],
   ["intro", "summary"],
   ["form", "form_html"],
+  ["html", "form_html"],
 ]);
 const memberNamed = (name: string): string => chatAliases.get(name) ?? name;
 
@@ -104,7 +105,7 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
     "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。创作者填入以前只看得到 reply，请在里面说清会改成什么。表单使用 form_html 给出完整 HTML，保留输入字段标识。" +
     (field === "form" ? HANDING_IN : FORMS);
   const { text, notice, ...answer } = await ask(ctx, body, signal, task, history);
-  const found = (field === "form" && !notice && codeIn(text)) || answer.found;
+  const found = (field === "form" && !notice && codeIn(text, answer.found)) || answer.found;
 
   const update: Fields = {};
   const wanted = memberNamed(field);
@@ -113,14 +114,9 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
     const isWanted = field === "all" || member === wanted || (field === "form" && member === "pre_chat_form");
     if (isWanted && changeable.has(member) && value) update[member] = inForm(member, value);
   }
-  const isTaken = Object.keys(update).length > 0;
-  const said = isTaken
-    ? text
-        .split(JSON_START, 1)
-        .join()
-        .replace(/```\w*\s*$/, "")
-    : text;
-  const reply = textOf(fieldsOf(found).reply) || said.trim() || READY;
+  // Where nothing was understood, its author reads all of it.
+  const said = Object.keys(update).length > 0 ? wordsIn(text) : text;
+  const reply = textOf(fieldsOf(found).reply) || said || READY;
   return { reply: notice ? `${reply}\n\n${notice}` : reply, update };
 }
 
@@ -128,15 +124,22 @@ const READY = "方案已生成，可检查后填入。";
 
 const FORMS = "字段使用给定英文键，suggested 是字符串数组，world 是条目数组。";
 
-/** Asked about code, many answer with code and no record around it. */
-function codeIn(text: string): Fields | undefined {
-  const [, said = "", form_html] = /^(?:([^{]*?)```html\s*)?(<[\s\S]*?)\s*(?:```|$)/i.exec(text) ?? [];
-  return form_html ? { reply: said.trim() || READY, form_html } : undefined;
+/** Asked about code, many answer with code beside a record, or in one that its quotes have broken. */
+function codeIn(text: string, found: unknown): Fields | undefined {
+  const code = /(?:^|```\w*\s*|"form_html"\s*:\s*")(<(?:(?!```)[\s\S])*>)/i.exec(text);
+  const before = text.slice(0, code?.index);
+  const isInRecord = JSON_START.test(before) && JSON.stringify(found ?? "").includes("<");
+  if (!code || isInRecord) return undefined;
+  return { reply: textOf(fieldsOf(found).reply) || wordsIn(before) || READY, form_html: code[1] };
 }
+
+/** What a model says before what it was asked for. */
+const wordsIn = (text: string): string => (text.split(JSON_START)[0] ?? "").replace(/```\w*\s*$/, "").trim();
 
 /** Asked to change one entry, a model may give that alone, and questions as lines. */
 function inForm(member: string, value: unknown): unknown {
   if (member === "world") return isRecord(value) ? [value] : value;
+  if (member === "form_html") return withoutFence(textOf(value));
   return member === "suggested_questions" ? readField("suggested", value) : value;
 }
 
