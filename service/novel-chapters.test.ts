@@ -52,8 +52,8 @@ const gathered: [name: string, turns: Turns, save: Partial<Save>, chapters: [tit
     ],
   ],
   [
-    "a choice that was taken by its number",
-    ["一", { action: "上船", replicaQuery: "1", text: "二" }],
+    "a choice that was taken by its number or letter",
+    ["一", { action: "上船", replicaQuery: "选B", text: "二" }],
     {},
     [["码头", "一\n\n上船\n\n二"]],
   ],

@@ -3,7 +3,7 @@ import type { NovelChapter } from "../contract/novel";
 import { unescaped } from "../contract/sign-names";
 import { takeStates } from "../kit/reply-text";
 import { markupText } from "../story/markup-text";
-import { choiceNumber } from "../story/world-scene";
+import { choiceSign } from "../story/relationship-events";
 
 const UNTITLED = "未题名章节";
 const TURNS_IN_CHAPTER = 4;
@@ -38,8 +38,8 @@ export function sourceChapters(save: Save, written: NovelChapter[]): NovelChapte
 
 function turnText(save: Save, turn: Turn, index: number): string {
   const said = turn.replicaQuery ?? turn.action;
-  // Nobody reads in a novel by which number a choice was taken.
-  const action = turn.replicaHideQuery ? "" : prose(choiceNumber(said) ? turn.action : said);
+  // Nobody reads in a novel by which number or letter a choice was taken.
+  const action = turn.replicaHideQuery ? "" : prose(choiceSign(said) ? turn.action : said);
   const body = turn.replicaHideAnswer ? "" : narration(index === 0 ? openingText(save, turn) : turn.text);
   return [action, body].filter(Boolean).join("\n\n");
 }

@@ -72,9 +72,13 @@ const QUESTION = /选择|行动|怎么做|怎么办|what (?:do|will|would) you/i
 /** The same without what the player was offered at its end, and without its figures: only what has come to pass. */
 export const eventsIn = (raw = ""): string => partsOf(raw).events.join("\n");
 
-/** What a number or a letter stands for that a player sends: the choice that a model has listed so at the end of its reply. */
+/** The number or letter by which an action takes one of the choices that are listed. */
+export const choiceSign = (action: string): string | undefined =>
+  /^我?选?择?([\dA-F]+)[.、。]?$/.exec(action.trim().normalize("NFKC").toUpperCase())?.[1];
+
+/** What it stands for where a model has listed the choices at the end of its reply. */
 export function actionMeant(action: string, reply: string): string {
-  const [, sign] = /^我?选?择?([\dA-F]+)[.、。]?$/.exec(action.trim().normalize("NFKC").toUpperCase()) ?? [];
+  const sign = choiceSign(action);
   const choices = sign ? partsOf(reply).offers.map(line => CHOICE.exec(line)) : [];
   const choice = choices.find(found => found?.[1]?.normalize("NFKC") === sign);
   return choice?.[2]?.replaceAll("**", "").trim() || action;

@@ -139,15 +139,15 @@ for (const [name, before, wanted, answer, summary] of improvements)
     expect(chat).toHaveBeenCalledTimes(wanted && before.summary_on ? 1 : 0);
   });
 
-test("a turn's note doesn't name the author's chapter, in which a free story can have gone on for days", async () => {
+test("a turn's note tells neither what is only offered nor the author's chapter, in which a free story can have gone on for days", async () => {
   const save = remembering({ summary_on: 1 }, [
     "雾很浓。",
-    { title: "第一夜 · 码头", action: "等到天黑", text: "钟响了。" },
+    { title: "第一夜 · 码头", action: "等到天黑", text: "钟响了。\n\n**A.** 敲门\n**B.** 离开" },
   ]);
   const chat = vi.fn<Chat>(async () => "天黑时钟响了。");
   await improveMemory(save, lastTurn(save), { summary_on: 1 }, { summary_on: 1 }, { chat, valid: () => true });
   expect(chat.mock.calls.map(([{ messages }]) => messages[1]?.content).join()).toMatch(
     /玩家是旅人。沿用正文的语言.*\n（此前：…雾很浓。）\n/,
   );
-  expect(JSON.stringify(chat.mock.calls)).not.toContain("第一夜");
+  expect(JSON.stringify(chat.mock.calls)).not.toMatch(/第一夜|敲门/);
 });

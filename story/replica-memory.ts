@@ -149,7 +149,7 @@ export async function improveMemory(
     `玩家是${playerOf(save)}。沿用正文的语言；若是外文，不超过 40 个词。`,
     before && `（此前：…${endOf(eventsIn(before.text), 300)}）`,
     `玩家：${excerptOf(turn.action, 2000)}`,
-    `${personOfCard(save.book)?.name ?? "作品"}：${excerptOf(turn.text, 3000)}`,
+    `${personOfCard(save.book)?.name ?? "作品"}：${excerptOf(eventsIn(turn.text), 3000)}`,
   ]
     .filter(Boolean)
     .join("\n");
