@@ -104,12 +104,15 @@ function findWriter({ models }: Records, name?: string): StoredModel {
 
 const INSTRUCTIONS: Record<GenerationAction, string> = {
   draft:
-    "你是小说作者的写作伙伴。依据本章目标、大纲和人物设定写出这一章的完整正文，从前文自然接续，段落之间空一行。它会替换已有正文：续写时先原样写出已有正文，再接着写。只返回正文，不要标题、说明或评语。",
+    "你是小说作者的写作伙伴。依据本章目标、大纲和人物设定写出这一章的完整正文，从前文自然接续，段落之间空一行。它会替换已有正文；续写时只写接下来的部分，并以【续】开头，已有正文会保留在它前面。只返回正文，不要标题、说明或评语。",
   polish:
     "你是小说作者的编辑。润色当前片段：保留剧情、人物、视角和语气，改顺叙述与对白，不增删情节，段落之间空一行。只返回润色后的正文，不要标题或说明。",
   outline: `你是小说作者的编辑。为作品列出至多 ${MOST_OUTLINE_ENTRIES} 个章节，它们会替换已有大纲。列到已有章节时沿用原标题，否则会被当作新的一章。只返回 JSON：{"outline":[{"title":"章节标题","brief":"本章写什么"}]}。`,
   plan: `你是小说作者的编辑。依据作品现状安排接下来的写作步骤，至多 8 步：outline 列出章节大纲，draft 起草、polish 润色一个已有章节。还没有的章节不能写成步骤，请在 summary 里提醒作者先添加。只返回 JSON：{"summary":"一两句建议","steps":[{"title":"步骤名","instruction":"给模型的具体要求","index":已有章节的序号（从 0 起）,"action":"outline、draft 或 polish"}]}。`,
 };
+
+/** Whoever was to copy what is written already would shorten it, or leave it out. */
+const GOING_ON = /^[【[]续写?[】\]]\s*/;
 
 const PRECEDING_LENGTH = 1300;
 const NOTES_LENGTH = 6000;
@@ -269,8 +272,8 @@ async function write(
   const text = written.join("\n\n");
   if (action === "outline") return { production: { outline: readOutline(text) } };
   if (action === "plan") return { production: { plan: readPlan(text, chapters.length) } };
-  const { title = "" } = chapters[index] ?? {};
-  const chapter = { title, text: inParagraphs(text) };
+  const { title = "", text: before = "" } = chapters[index] ?? {};
+  const chapter = { title, text: inParagraphs(text).replace(GOING_ON, () => `${before.trimEnd()}\n\n`) };
   return { chapters: chapters.map((_, place) => (place === index ? chapter : null)) };
 }
 

@@ -189,6 +189,14 @@ test("a draft costs what was quoted, once, and goes into its chapter alone", asy
   await expect(apply(2)).rejects.toMatchObject({ code: 409 });
 });
 
+test("a chapter that is gone on with keeps what is written in it", async () => {
+  const work = await begin();
+  site.models.reply("【续】\n\n船又空着回来了。");
+  const { result } = await finished(work, await order(work, "draft", "接着写。", 0));
+  site.models.reply();
+  expect(result?.content.chapters?.[0]?.text).toBe(`${chapters[0]?.text}\n\n船又空着回来了。`);
+});
+
 test("whoever plans a novel knows what its author has planned, and where the text stands", async () => {
   const production = { outline: [{ title: "灯下", brief: "信是他自己写的。" }] };
   const character_notes = `${"摆渡人不说真名。".repeat(1000)}守灯人已经死了。`;
