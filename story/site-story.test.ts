@@ -366,6 +366,10 @@ describe("a continuation", () => {
     const model = modelOf("天亮了。");
     await generateSiteStory(silent, "等", {}, model);
     expect(model.calls).toHaveLength(1);
+    // A hundred words are more than six hundred signs.
+    const foreign = modelOf(`${"The lamp went out. ".repeat(99)}Ann has the key.`, "Dawn came.");
+    await generateSiteStory(save, "wait", {}, foreign);
+    expect(contents(foreign.calls[1])?.[0]).toContain("Ann has the key.");
     // Without a summary each earlier turn is told in a line.
     const refusing = modelOf("抱歉，我无法概括这段内容。", "天亮了。");
     await generateSiteStory(save, "等", {}, refusing);

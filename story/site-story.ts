@@ -173,6 +173,10 @@ function firstSummed(turns: Turn[], read: number): number {
   return turns.findLastIndex(isLeftOut) + 1;
 }
 
+/** Other languages write words in place of the signs that were asked for, and the end of a summary is what happened last. */
+const longestSummary = (summary: string): number =>
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Hangul}]/u.test(summary) ? 600 : 3000;
+
 /** A summary is a help, not a condition: without one the story goes on. */
 async function summarise(
   turns: Turn[],
@@ -191,7 +195,7 @@ async function summarise(
   try {
     const summary = await ask(inAnyRoom(tell));
     if (isRefusal(summary)) return {};
-    return { summary: startOf(summary, 600), summedFrom: firstSummed(turns, read.length) };
+    return { summary: startOf(summary, longestSummary(summary)), summedFrom: firstSummed(turns, read.length) };
   } catch {
     signal?.throwIfAborted();
     return {};
