@@ -26,15 +26,13 @@ const speechModes: [mode: NonNullable<Bond["speechMode"]>, label: string][] = [
 ];
 
 export function manage(ctx: PageContext, bond: Bond): void {
+  const { archived } = bond;
   const redraw = () => pageOf(ctx.db).redraw?.();
   const options: [label: string, run: () => unknown][] = [
     ["昵称、头像和置顶", () => customize(ctx, bond, redraw)],
     ["角色来信", () => mailOptions(ctx, bond, redraw)],
     ["导出聊天文本", () => exportChat(ctx, bond)],
-    [
-      bond.archived ? "还原联系人" : "归档联系人",
-      () => changeBond(ctx, bond, ({ archived }) => ({ archived: !archived })),
-    ],
+    [archived ? "还原联系人" : "归档联系人", () => changeBond(ctx, bond, () => ({ archived: !archived }))],
     ["删除这段羁绊", () => remove(ctx, bond)],
   ];
   const box = dialog(

@@ -28,3 +28,18 @@ test("a world that can't be removed stays with all its versions, and one that is
   // With one for each version, some could be gone and others not.
   expect(write).toHaveBeenCalledTimes(3);
 });
+
+test("a world that a new version has brought back meanwhile isn't put away by the button that brings it back", () => {
+  const marks = { archived: true };
+  const db = smallLibrary({ books: [smallBook()], settings: { worldLibrary: { harbour: marks } } });
+  const ctx = { db, save: async () => {}, lengthOf: () => 0 } as unknown as PageContext;
+  manageBook(
+    ctx,
+    db.books[0] as never,
+    () => {},
+    () => {},
+  );
+  marks.archived = false;
+  document.querySelector<HTMLElement>("dialog[open] [data-act=archive]")?.click();
+  expect(marks.archived).toBe(false);
+});

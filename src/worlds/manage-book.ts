@@ -13,6 +13,8 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
   const versions = db.books.filter(one => one.id === book.id);
   const saveCount = db.saves.filter(save => save.bookId === book.id && !save.replicaDeleted).length;
   const marks = prefs(ctx, book.id);
+  // A new version can bring the world back while the dialog stands here. Each button does what it says.
+  const { favorite, archived } = marks;
   const size = sizeOf(ctx, versions) / 1024;
   const box = dialog(
     "管理作品",
@@ -20,8 +22,8 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
       <p><span translate="no">${titleOf(book)}</span> · ${size.toFixed(1)} KB <span class="la-fixed">作品数据</span></p>
       <p class="l-muted">本机版本：${versions.map(one => `v${one.version}`).join("、")}。关联 ${saveCount} 个存档，存档内保留各自版本的快照。</p>
       <div class="ui-actions wr-manage">
-        ${button("favorite", marks.favorite ? "取消收藏" : "收藏作品")}
-        ${button("archive", marks.archived ? "恢复到书架" : "从书架归档")}
+        ${button("favorite", favorite ? "取消收藏" : "收藏作品")}
+        ${button("archive", archived ? "恢复到书架" : "从书架归档")}
         ${button("remove", "卸载本机书架版本")}
       </div>`,
   );
@@ -32,12 +34,12 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
   runActs(ctx, box, {
     // The page changes at once; the save queue tells of a failure, and the next save holds the mark too.
     favorite: closeAndThen(() => {
-      marks.favorite = !marks.favorite;
+      marks.favorite = !favorite;
       redraw();
       return ctx.save(db.settings, "worldLibrary");
     }),
     archive: closeAndThen(() => {
-      marks.archived = !marks.archived;
+      marks.archived = !archived;
       shelf();
       return ctx.save(db.settings, "worldLibrary");
     }),
