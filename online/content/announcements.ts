@@ -14,8 +14,8 @@ export const announcements: AnnouncementContent[] = [
     isImportant: true,
   },
   {
-    title: "世界书支持分卷导入",
-    content: "超过十万字的设定集现在会自动分卷，原有条目的编号不变。",
+    title: "世界书可以分类了",
+    content: "条目多了，可以在「世界书设置」里归到不同的分类，也可以按名称、触发词和正文查找。",
   },
   {
     title: "周日凌晨两点例行维护",
