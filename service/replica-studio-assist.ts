@@ -103,7 +103,7 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
   if (!history.at(-1)?.content.trim()) throw new Error("请先输入希望修改的内容。");
   const task =
     "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。创作者填入以前只看得到 reply，请在里面说清会改成什么。表单使用 form_html 给出完整 HTML，保留输入字段标识。" +
-    (field === "form" ? HANDING_IN : FORMS);
+    (field === "form" ? HANDING_IN : FORMS + ENTRIES);
   const { text, notice, ...answer } = await ask(ctx, body, signal, task, history);
   const found = (field === "form" && !notice && codeIn(text, answer.found)) || answer.found;
 
@@ -123,6 +123,9 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
 const READY = "方案已生成，可检查后填入。";
 
 const FORMS = "字段使用给定英文键，suggested 是字符串数组，world 是条目数组。";
+
+/** Whoever writes all entries again changes those too that nobody has asked about, or doesn't come to the end. */
+export const ENTRIES = "world 只写新增和改动的条目，其余保持原样；改动时沿用原来的 name。";
 
 /** Asked about code, many answer with code beside a record, or in one that its quotes have broken. */
 function codeIn(text: string, found: unknown): Fields | undefined {

@@ -273,8 +273,8 @@ async function write(
   if (action === "outline") return { production: { outline: readOutline(text) } };
   if (action === "plan") return { production: { plan: readPlan(text, chapters.length) } };
   const { title = "", text: before = "" } = chapters[index] ?? {};
-  const chapter = { title, text: inParagraphs(text).replace(GOING_ON, () => `${before.trimEnd()}\n\n`) };
-  return { chapters: chapters.map((_, place) => (place === index ? chapter : null)) };
+  const whole = inParagraphs(text).replace(GOING_ON, () => `${before.trimEnd()}\n\n`);
+  return { chapters: chapters.map((_, place) => (place === index ? { title, text: whole.trim() } : null)) };
 }
 
 const notAsAsked = () => new Error("模型没有按要求的格式回答，请重试。");
