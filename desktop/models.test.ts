@@ -73,6 +73,11 @@ const streams: [name: string, body: (string | Uint8Array)[], outcome: string | o
   ["blank text", [says(" "), done], broken],
   ["thoughts until the limit", [frame({ finish_reason: "length" }), done], "模型只写了思考过程"],
   [
+    "thoughts alone",
+    [frame({ delta: { reasoning_content: "想" } }), frame({ finish_reason: "stop" }), done],
+    { content: "" },
+  ],
+  [
     "nothing that the filter let pass",
     [frame({ finish_reason: "content_filter: PROHIBITED_CONTENT" }), done],
     "内容审核",

@@ -306,6 +306,7 @@ async function consume(reply: Response, onChunk: (delta: string) => void, refuse
   let content = "";
   let usage: ModelUsage | null = null;
   let finish: unknown;
+  let hasThoughts = false;
   let isEnded = !isStream;
   const accept = (frame: unknown) => {
     const choice = valueAt(frame, "choices", 0);
@@ -319,6 +320,8 @@ async function consume(reply: Response, onChunk: (delta: string) => void, refuse
     }
     usage = readUsage(frame) ?? usage;
     finish = valueAt(choice, "finish_reason") || finish;
+    const message = valueAt(choice, "delta") ?? valueAt(choice, "message");
+    hasThoughts ||= !!(valueAt(message, "reasoning_content") || valueAt(message, "reasoning"));
     if (typeof delta !== "string") return;
     content += delta;
     if (content.length > MAX_OUTPUT_LENGTH) throw new Error(TOO_LONG);
@@ -344,7 +347,9 @@ async function consume(reply: Response, onChunk: (delta: string) => void, refuse
   const cut = cutBy(finish);
   if (!content.trim() && finish === "length") throw new Error(ONLY_THOUGHTS);
   if (!content.trim() && cut === "filter") throw new Error(UNWANTED);
-  if (!content.trim() || !(isEnded || finish)) throw new Error(isStream ? "模型回复中断，已保留原输入。" : NO_TEXT);
+  // Whoever asks knows what to do when a model has only thought.
+  if (!(content.trim() || hasThoughts) || !(isEnded || finish))
+    throw new Error(isStream ? "模型回复中断，已保留原输入。" : NO_TEXT);
   return { content, cut, usage };
 }
 
