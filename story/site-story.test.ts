@@ -343,6 +343,18 @@ describe("a continuation", () => {
     expect(calls.map(call => contents(call)?.at(-1)?.slice(0, 5))).toEqual(["晴\n\n点灯", "晴\n\n点灯"]);
   });
 
+  test("tells an author's entries and steps which choice a number takes", async () => {
+    const config = {
+      source_mode: "advanced",
+      workflow: [{ prompt: "推演「{{input}}」" }, { prompt: "写出" }],
+      world_book: [{ keywords: "玉佩", content: "玉佩会发热。", impact_scope: ["pre"] }],
+    };
+    const { calls, chat } = modelOf("热了。", "灯亮了。");
+    await generateSiteStory(siteSave(config, ["他走了。\n1. 收下玉佩\n2. 离开"]), "1", {}, { chat });
+    expect(contents(calls[0])?.[0]).toContain("推演「收下玉佩」");
+    expect(contents(calls[1])?.at(-1)).toContain("玉佩会发热。\n\n收下玉佩");
+  });
+
   test.each([Infinity, 3000])("forgets no scene that is too long ago for a summary in a room of %s", async room => {
     const turns = Array.from({ length: 30 }, (_, at) => `第${at}盏灯。${"雾".repeat(900)}`);
     const told: string[] = [];

@@ -6,10 +6,11 @@ import type { WorkConfig } from "../contract/site-config";
 import { narratorMessages, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
 import { templateFiller } from "./placeholders";
 import { endOf, isRefusal, startOf } from "./plain-text";
-import { eventsIn } from "./relationship-events";
+import { actionMeant, eventsIn } from "./relationship-events";
 import { rewriteQuickly, rulesFor } from "./site-regex";
 import { type RegexWorker, rewriteSiteText } from "./site-rewrite";
 import { playedConfig, siteConfig } from "./site-settings";
+import { latestTurn } from "./world-scene";
 
 export { siteLore } from "./narrator";
 export { playedConfig, siteConfig } from "./site-settings";
@@ -89,7 +90,8 @@ export async function generateSiteStory(
 ): Promise<string> {
   const { signal, startRegexWorker } = request;
   const config = siteConfig(save.book) ?? {};
-  const rawAction = siteAction(config, action);
+  // An author's entries and steps know nothing of a number.
+  const rawAction = actionMeant(siteAction(config, action), latestTurn(save).text);
   const mainConnection = tellingConnection(config, request);
   const ask: Chat = async call => {
     signal?.throwIfAborted();
