@@ -1,4 +1,4 @@
-import { type Chat, instructed, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import { type Chat, instructed } from "../contract/chat";
 import { keptBeside } from "../contract/kept-beside";
 import type { Fields } from "../contract/loose-values";
 import type { Novel } from "../contract/novel";
@@ -56,7 +56,7 @@ export async function polish(
         purpose: "create",
         stream: false,
         signal: control.signal,
-        maxTokens: 10_000 + ROOM_FOR_THOUGHTS,
+        maxTokens: 10_000,
         onCut: () => (isCut = true),
         messages: instructed(INSTRUCTION, JSON.stringify(task)),
       });
