@@ -51,6 +51,8 @@ for (const [input, body] of requests)
 
 const reasons: [input: object, status: number, reason: string, text: string][] = [
   [audio({}), 400, "String should have at most 4096 characters", "这段文字超过了语音服务一次能读的长度"],
+  [audio({}), 400, '{"code":20047,"message":"Invalid voice: alloy"}', "没有所选的音色"],
+  [audio({}), 404, "The model 'CosyVoice-2' does not exist", "模型或接口不存在"],
   [audio({}), 200, '{"base_resp":{"status_code":1008,"status_msg":"insufficient balance"}}', "余额不足"],
   [image({ prompt: "檐角" }), 400, "Your request was rejected by our safety system.", "内容审核没有放行"],
   [image({ prompt: "檐角" }), 200, '{"code":"insufficient_user_quota"}', "余额不足"],

@@ -45,7 +45,11 @@ export function refusalText(given: string, usual: string, tooLong = INPUT_TOO_LO
   // Whoever asks too often is told of limits for a minute, not for a request.
   if (usual === TOO_MANY_CALLS) return usual;
   if (isTooLong(reason)) return tooLong;
-  return unwanted.test(reason) ? UNWANTED : usual;
+  if (unwanted.test(reason)) return UNWANTED;
+  // Each service has voices of its own. Models may be named after theirs.
+  return /(?<![\w/-])voice(_id|s)?(?![\w-])|音色/i.test(reason)
+    ? "这个服务没有所选的音色，请填写它支持的音色名称。"
+    : usual;
 }
 
 /** What a service repeats of a story, which may be about anything. */
