@@ -440,8 +440,11 @@ function daysOf({ created }: OfficeTask): string {
 const sourceInstruction = (task: OfficeTask): string =>
   `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 ${citation(1, 3)}，没有依据的陈述标记为待确认。除非另有要求，${IN_CHINESE}${daysOf(task)}`;
 
-/** For whoever writes the deliverable: where it has no headings, all that was meant for several slides comes onto one. */
-const SLIDES = "演示稿的每一页以 Markdown 标题开始。";
+/**
+ * For whoever writes the deliverable: where it has no headings, all that was meant for several slides comes onto one, and what
+ * a model says to its user would stand in the exported file.
+ */
+const DELIVERABLE = "演示稿的每一页以 Markdown 标题开始。回答会原样交付，正文之外不写说明。";
 
 /** The materials that a bot gets, each with its place in the task. */
 const sourcesOf = ({ sources }: OfficeTask, { sourceIds }: BotSnapshot): (TaskSource & { sourceIndex: number })[] =>
@@ -461,7 +464,7 @@ async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step:
     step,
     bot.connectionId,
     [
-      `${sourceInstruction(task)}${task.mode === "team" ? "" : SLIDES}你是${bot.name}。`,
+      `${sourceInstruction(task)}${task.mode === "team" ? "" : DELIVERABLE}你是${bot.name}。`,
       `职责：${bot.role}`,
       `项目记忆：${bot.memory ?? ""}`,
       `验收标准：${bot.acceptance ?? ""}`,
@@ -484,7 +487,7 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
     request(
       step,
       task.master?.id ?? "",
-      `${sourceInstruction(task)}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。${SLIDES}`,
+      `${sourceInstruction(task)}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。${DELIVERABLE}`,
       {
         goal: task.prompt,
         // What somebody wished for when they returned a step concerns the whole text.
