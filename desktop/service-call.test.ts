@@ -14,7 +14,8 @@ const call = (address: string, request?: typeof fetch) =>
   exchange(5000, signal => send(address, { signal, headers }, String, request));
 
 test("says what to check when a service cannot be reached", async () => {
-  await expect(call("https://nowhere.invalid")).rejects.toThrow("找不到服务地址，请检查基础地址的拼写和网络连接。");
+  // A name with an empty part is unknown at once, however long the network takes to look one up.
+  await expect(call("https://nowhere..invalid")).rejects.toThrow("找不到服务地址，请检查基础地址的拼写和网络连接。");
   await expect(call("http://127.0.0.1:9")).rejects.toThrow("请检查地址和");
 });
 
