@@ -12,8 +12,11 @@ const sentences: Record<string, string> = {
 
 /** What the user is told: the office's own sentences as they are, those of the file system in plain words. */
 export function plainMessage(error: unknown): string {
-  const { code = "", message } = error as NodeJS.ErrnoException;
-  return sentences[code] ?? message ?? String(error);
+  const { code = "", syscall, message } = error as NodeJS.ErrnoException;
+  return sentences[code] ?? (syscall ? UNREACHABLE : (message ?? String(error)));
 }
+
+/** Such as a drive that was taken out, or a file that its cloud doesn't bring. Each system has other codes for it. */
+const UNREACHABLE = "文件暂时无法读写，请检查它所在的磁盘或网络位置。";
 
 export const notJson = (what: string): string => `${what}不是有效的 JSON，请检查括号、引号和逗号。`;

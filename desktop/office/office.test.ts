@@ -296,6 +296,13 @@ test("a damaged list of permissions is set aside, and one that couldn't be read 
   expect(existsSync(path)).toBe(true);
 });
 
+test("a failure for which the system has a word of its own is told in a sentence", async () => {
+  const act = asking();
+  const workspaceId = await grant(act);
+  symlinkSync(".git", join(project, ".git"));
+  await expect(act("gitInfo", { workspaceId })).rejects.toThrow(/^文件暂时无法读写/);
+});
+
 test("Git's own files tell branch and commit", async () => {
   const act = asking();
   const workspaceId = await grant(act);
