@@ -14,6 +14,7 @@ import type {
   WrittenRevision,
 } from "../../contract/office";
 import { keepEntries, topmostDialog } from "../../kit/dialogs";
+import { failureText } from "../../kit/failures";
 import { entry, numberField, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../../kit/markup";
 import { pictureAddress } from "../../kit/picture-address";
@@ -603,10 +604,11 @@ async function writeBack(page: OfficePage, task: OfficeTask, version: OfficeVers
   const files = reads.flatMap(read => (read.status === "fulfilled" ? read.value : []));
   // Some drives take long, and whoever has gone on, or pressed again, wants nothing to open by itself.
   if (ctx.root.hidden || openTask(page) !== task || topmostDialog()) return;
-  const failed = reads.find(read => read.status === "rejected");
-  if (files.length === 0 && failed) throw failed.reason;
+  const missing = reads.flatMap(read => (read.status === "rejected" ? failureText(read.reason) : []));
+  if (files.length === 0) throw new Error(missing.join(""));
   const body = html`<div class="of-form">
     ${selectField("file", "工作区原文件", html`${files.map(({ path }, at) => option(at, path, at === 0, "no"))}`)}
+    ${missing.map(sentence => html`<p class="ui-error">${sentence}</p>`)}
     <p class="s-note">本次修改用当前交付稿替换所选文件的全部正文。保留原文以供还原。</p>
     ${unsavedNote(page, version)}
     <div class="of-compare"></div>

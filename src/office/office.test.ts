@@ -514,6 +514,22 @@ test("whoever changed a draft is told which file and which new draft go without 
   expect(await told()).toEqual([undefined, undefined, "不含你做过的修改"]);
 });
 
+test("whoever writes a deliverable back hears which of its files can't be read", async () => {
+  const sources = ["周", "月"].map(name => source(`${name}.md`, "旧", { path: `${name}.md`, token: name }));
+  const one = task({ sources });
+  one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
+  await open(one);
+  Object.assign(answers ?? {}, {
+    refreshSources({ tokens: [token] }: { tokens: string[] }) {
+      if (token === "周") throw new Error("文件或文件夹已不在原处。");
+      return [{ token, text: "新" }];
+    },
+  });
+  await click("[data-act=apply]");
+  expect([...find<HTMLSelectElement>("[name=file]").options].map(({ text }) => text)).toEqual(["月.md"]);
+  expect(find("dialog").textContent).toContain("读不到材料「周.md」：文件或文件夹已不在原处。");
+});
+
 test("a comparison whose file was long in coming opens once, and not where somebody has gone on", async () => {
   const one = task({ sources: [source("周.md", "旧", { path: "周.md", token: "t" })] });
   one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
