@@ -94,7 +94,7 @@ test("the prompt holds what is switched on", () => {
 
 test("a branch remembers its last visible exchanges", () => {
   const turns = Array.from({ length: 30 }, (_, i) => ({
-    text: `第${i}幕\n【状态栏】生命：${i}【/状态栏】`,
+    text: `第${i}幕\n【状态栏】生命：${i}【/状态栏】\n① 上船\n② 等天亮`,
     replicaHideQuery: i > 5,
     replicaHideAnswer: i > 20,
   }));

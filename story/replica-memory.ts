@@ -92,7 +92,7 @@ export function branchMemory(save: Save): void {
 /** What was said in a turn, as a branch remembers it. */
 function exchangeOf({ action, text, replicaHideQuery, replicaHideAnswer }: Turn): string[] {
   const said = replicaHideQuery ? "" : excerptOf(action, 450);
-  const told = replicaHideAnswer ? "" : excerptOf(text, 700);
+  const told = replicaHideAnswer ? "" : excerptOf(eventsIn(text), 700);
   return [...(said ? [`玩家：${said}`] : []), ...(told ? [`作品：${told}`] : [])];
 }
 
