@@ -5,6 +5,7 @@ import { readSiteConfig } from "../../contract/site-config";
 import { configView } from "../../service/replica-play-data";
 import { smallBook } from "../../story/fixtures";
 import { validateWorld } from "../../story/package-world";
+import { importWebsiteConfig } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
 import { siteLore } from "../../story/site-story";
 import { advance, availableChoices, startSave, storyMessages } from "../../story/world-engine";
@@ -222,6 +223,12 @@ test("words of a story that an author corrects among the studio's settings stay 
   const told = JSON.stringify([save, storyMessages(save, "看")]);
   expect(told).toMatch(/新的开场。.*新的旁白。/);
   expect(told).not.toContain("旧的");
+});
+
+test("a story that begins with a greeting begins with the corrected one", () => {
+  const { book } = importWebsiteConfig('{"config":{"ai_opening_statements":"旧的问候。\\n又一句。"}}');
+  updateSiteField(book, "ai_opening_statements", text("新的问候。\n又一句。"));
+  expect(startSave(book, "一", "旅人").turns[0]?.text).toBe("新的问候。");
 });
 
 test("an entry whose keywords are taken out isn't called up by those that an older file has for it", () => {

@@ -5,7 +5,7 @@ import { keywordsOf, newKeywords } from "../../contract/site-config";
 import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { nameOfRow, rowKey } from "../../kit/row-keys";
-import { changeStory, keepStyle, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
+import { changeStory, keepStyle, openingText, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
 import { LONGEST_PATTERN, LONGEST_REPLACEMENT } from "../../story/site-regex";
 import { openingOf } from "../../story/world-engine";
 import { act, draftField, draftSelect, section } from "./draft-fields";
@@ -334,13 +334,16 @@ export function updateSiteField(book: Book, path: string, input: SiteControl): b
   const formKeys = owner === "pre_chat_form" ? rowsOf(config, owner).map(row => textOf(row.key)) : [];
   // What the author sees there may be the story's.
   const before = siteValue(book, path);
+  const greeting = openingText(config, book);
   const value = key === "keywords" ? newKeywords(target, input.value) : readValue(rule, input);
   if (value === undefined) delete target[name];
   else target[name] = value;
 
   const opening = openingOf(book);
-  if (path === "opening_statement" && opening && (!opening.text || opening.text === textOf(before)))
-    opening.text = textOf(value);
+  if (opening && (!opening.text || [before, greeting].includes(opening.text))) {
+    if (path === "opening_statement") opening.text = textOf(value);
+    if (path === "ai_opening_statements") opening.text = openingText(config, book);
+  }
   if (path === "pre_prompt") keepStyle(book, before);
   if (path === "suggested_questions") book.suggestedActions = [...(value as string[])];
   if (owner === "pre_chat_form") syncSiteIdentity(book, formKeys);
