@@ -130,8 +130,9 @@ test("a model can tell that the player met somebody whom novels then call only �
   const evidence = "林苇推门进来，没有看阿澄。";
   const meeting = { source: "玩家", target: "林苇", label: "相遇", evidence };
   const nobody = { ...meeting, target: "她", evidence: "她把灯放到阿澄手里。" };
-  const modelEvents = [meeting, { ...meeting, target: "闻舟" }, { ...meeting, source: "闻舟" }, nobody];
-  expect(read(evidence + nobody.evidence, { modelEvents })).toEqual([{ ...meeting, storyTime: "" }]);
+  const absent = { ...meeting, target: "闻舟", evidence: "据说闻舟在船上。" };
+  const modelEvents = [meeting, { ...meeting, target: "闻舟" }, { ...meeting, source: "闻舟" }, nobody, absent];
+  expect(read(evidence + nobody.evidence + absent.evidence, { modelEvents })).toEqual([{ ...meeting, storyTime: "" }]);
 });
 
 test("a scene's characters are met once", () => {

@@ -67,7 +67,7 @@ const isOffered = (line: string): boolean => /^[\s>*_]*$|^\s*[-*•]\s/.test(lin
 const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/;
 
 /** Below the list many models ask for the choice: 请选择你的行动。 */
-const QUESTION = /选择|行动|怎么做|怎么办|what (?:do|will|would) you/i;
+const QUESTION = /选择|输入|(?:你的|自由|其他)行动|怎么[做办]|what (?:do|will|would) you/i;
 
 /** The same without what the player was offered at its end, and without its figures: only what has come to pass. */
 export const eventsIn = (raw = ""): string => partsOf(raw).events.join("\n");
@@ -223,9 +223,11 @@ const nameWithRole = new RegExp(`^(.{1,48}?)的${anyOf(roles)}`);
 const jointAction = new RegExp(`[与和跟同](.{1,48}?)(?:一起|一同|共同|正式|终于)?${anyOf(jointActions)}`);
 const directedAction = new RegExp(`[向朝对替为](.{1,48}?)(?:轻轻|当面|主动|亲自)?${anyOf(directedActions)}`);
 
+/** Who is only spoken of so isn't there. */
+const imagined = /如果|假如|倘若|据说|传闻|想象|梦见/;
 const hypothetical =
-  /如果|假如|倘若|也许|可能会|打算|计划|想要|试图|希望|是否|并未|未曾|未能|尚未|并没有|没有|并非|并非是|不曾|似乎|据说|传闻|并不是|不再是|并不|想象|梦见|\b(?:might|would|could|did not|never)\b/i;
-const isDoubtful = (text: string): boolean => /[?？]/.test(text) || hypothetical.test(text);
+  /也许|可能会|打算|计划|想要|试图|希望|是否|并未|未曾|未能|尚未|并没有|没有|并非|并非是|不曾|似乎|并不是|不再是|并不|\b(?:might|would|could|did not|never)\b/i;
+const isDoubtful = (text: string): boolean => /[?？]/.test(text) || imagined.test(text) || hypothetical.test(text);
 const isReliable = (sentence: string): boolean => sentence.length <= 2000 && !isDoubtful(sentence);
 
 /**
@@ -305,7 +307,7 @@ function vetRow(row: unknown, text: string, people: Persons, log: EventLog): voi
   const to = people.aliases.get(target) ?? target;
   if (!isNamed(target, to, evidence, people)) return;
   const isMeeting = from === PLAYER && label === MEETING;
-  if (!isMeeting && (isDoubtful(evidence) || !isNamed(source, from, evidence, people))) return;
+  if (isMeeting ? imagined.test(evidence) : isDoubtful(evidence) || !isNamed(source, from, evidence, people)) return;
   if (!label || label.length > 22 || weakLabels.has(label) || !(isMeeting || evidence.includes(label))) return;
   const isKnown = log.events.some(
     known =>
