@@ -224,7 +224,8 @@ function contextMessages(
 ): { dialogue: ModelMessage[]; leftOut: number } {
   const dialogue: ModelMessage[] = [];
   for (const [index, { action, text }] of [...turns.entries()].reverse()) {
-    const told = isCompact && index < turns.length - 1 ? withoutMiddle(text, 600, 280) : text;
+    // A panel at its end would leave no room for what happened last.
+    const told = isCompact && index < turns.length - 1 ? withoutMiddle(eventsIn(text) || text, 600, 280) : text;
     for (const [role, content] of [
       ["assistant", latestOf(told, Math.max(longest, LAST_SCENE))],
       ["user", action],

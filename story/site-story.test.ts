@@ -265,6 +265,12 @@ describe("the history", () => {
     });
 });
 
+test("a shortened answer ends with what happened last, and not with its panel", () => {
+  const panel = `【状态栏】${"灯油：3｜".repeat(60)}【/状态栏】\n1. 上船`;
+  const save = siteSave({ memory_type: 2 }, [`${"雾".repeat(600)}灯灭了。\n${panel}`, "天亮了。"]);
+  expect(siteMessages(save, "走")?.[1]?.content).toMatch(/^雾+…雾+灯灭了。$/);
+});
+
 test("sampling parameters stay in their ranges", () => {
   const config = readSiteConfig({
     completion_params: { temperature: 1, top_p: "0.5", max_tokens: 40_000, presence_penalty: -3, seed: 7 },
