@@ -70,19 +70,18 @@ export const JSON_START = /\{\s*["/]|\[\s*["{\]]/;
  * cut, its whole members.
  */
 export function jsonIn(answer: string, isCut = false): unknown {
-  for (let start = answer.search(JSON_START); start >= 0; start = answer.search(JSON_START)) {
-    const { length, missing } = wholePart(answer.slice(start));
-    const json = answer.slice(start, start + length);
-    answer = answer.slice(start + length);
-    // Small models forget the last brackets.
-    if (!json || (missing && !isCut && /[^\s`]/.test(answer))) return undefined;
-    try {
-      return JSON.parse(json.replace(SLIPS, slip => (slip.startsWith('"') ? writtenOut(slip) : "")) + missing);
-    } catch {
-      // Brackets of what the model says.
-    }
+  const start = answer.search(JSON_START);
+  if (start < 0) return undefined;
+  const text = answer.slice(start);
+  const { length, missing } = wholePart(text);
+  // Small models forget the last brackets.
+  if (missing && !isCut && /[^\s`]/.test(text.slice(length))) return undefined;
+  const json = text.slice(0, length).replace(SLIPS, slip => (slip.startsWith('"') ? writtenOut(slip) : ""));
+  try {
+    return JSON.parse(json + missing);
+  } catch {
+    return undefined;
   }
-  return undefined;
 }
 
 /** How long a record or list is up to its end, or its last whole member, and the brackets that are missing there. */
