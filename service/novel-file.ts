@@ -10,9 +10,12 @@ interface BoundNovel {
 
 export function novelText({ title, chapters }: BoundNovel): string {
   const headings = headingsOf(chapters);
-  const bound = chapters.map(({ text }, at) => `${headings[at]}\n\n${withoutEmphasis(plainLines(text))}`);
+  const bound = chapters.map(({ text }, at) => `${headings[at]}\n\n${inPrint(text)}`);
   return [title, ...bound].join("\n\n\n");
 }
+
+/** A chapter for readers who get letters alone. */
+export const inPrint = (text: string): string => withoutEmphasis(plainLines(text));
 
 /** Models begin quotations and headings with signs that no book has. */
 const plainLines = (text: string): string => text.replace(/^([^\S\n]*)(?:>+(?: +|$)|#{1,4} +)+/gm, "$1");

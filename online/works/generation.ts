@@ -20,7 +20,7 @@ import {
 import { failureText } from "../../kit/failures";
 import { PLAYED, polishPieces, withoutTitle } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
-import { endOf, inParagraphs, jsonIn, listIn, withoutMiddle } from "../../story/plain-text";
+import { endOf, jsonIn, listIn, withoutMiddle } from "../../story/plain-text";
 import { type Asking, contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { offeredModels, type StoredModel } from "../libraries/models";
 import { bookPoints, spendPoints } from "../readers/ledger";
@@ -29,6 +29,7 @@ import { existing, notFound } from "../requests/call";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
 import { openMedia } from "./work-media";
 import {
+  asChapter,
   findWork,
   type Order,
   type Question,
@@ -273,7 +274,7 @@ async function write(
   if (action === "outline") return { production: { outline: readOutline(text) } };
   if (action === "plan") return { production: { plan: readPlan(text, chapters.length) } };
   const { title = "", text: before = "" } = chapters[index] ?? {};
-  const whole = inParagraphs(text).replace(GOING_ON, () => `${before.trimEnd()}\n\n`);
+  const whole = asChapter(text).replace(GOING_ON, () => `${before.trimEnd()}\n\n`);
   return { chapters: chapters.map((_, place) => (place === index ? { title, text: whole.trim() } : null)) };
 }
 

@@ -12,7 +12,9 @@ import type {
   WorkKind,
   WorkSource,
 } from "../../contract/works";
+import { inPrint } from "../../service/novel-file";
 import { ServiceRefusal } from "../../service/service-request";
+import { inParagraphs } from "../../story/plain-text";
 import type { StoredModel } from "../libraries/models";
 import type { User } from "../readers/people";
 import { notFound } from "../requests/call";
@@ -116,6 +118,9 @@ export function findWork({ works }: WorkRecords, user: User, id: unknown): Store
 export function refuseOldVersion({ version }: StoredWork, begun: unknown): void {
   if (numberOf(begun) !== version) throw new ServiceRefusal("作品已在别处更新，请重新打开后再保存。", 409);
 }
+
+/** What a model has written, as readers get it: their page shows letters alone, and parts paragraphs at blank lines. */
+export const asChapter = (text: string): string => inParagraphs(inPrint(text));
 
 export type NewWork = Pick<CreativeWork, "kind" | "title" | "language" | "content"> &
   Partial<Pick<CreativeWork, "summary" | "cover" | "allow_derivatives" | "source">>;

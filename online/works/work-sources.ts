@@ -8,7 +8,7 @@ import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { nameOf, type User } from "../readers/people";
 import { existing, notFound } from "../requests/call";
 import { findBegun, suits } from "../worlds/worlds";
-import type { NewWork } from "./work-records";
+import { asChapter, type NewWork } from "./work-records";
 
 type Records = LibraryRecords & { sealedArchives: Set<string> };
 
@@ -78,7 +78,7 @@ export function importSave(site: Records, user: User, fields: Fields): Omit<NewW
   const { db } = libraryOf(site, user, "shelf");
   // An archive ends where it was made. What was written on its conversation may tell what came later.
   const novel = novelOf(save, archive ? undefined : db);
-  const chapters = novel.chapters.map(({ title, text }) => ({ title, text }));
+  const chapters = novel.chapters.map(({ title, text }) => ({ title, text: asChapter(text) }));
   // Those that are too many follow in the last ones.
   const size = Math.ceil(chapters.length / MOST_CHAPTERS);
   const joined = Array.from({ length: Math.ceil(chapters.length / size) }, (_, place) => {

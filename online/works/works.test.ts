@@ -129,19 +129,16 @@ test("a novel that was written from a conversation goes on as its author left it
   const { conversations } = await author.get<WorkSources>("/ip/sources");
   const conversation_id = conversations.find(one => one.can_import)?.id;
   const novel = await author.post<OpenedNovel>("/conversations/novel", { conversation_id, action: "open" });
-  const written = novel.chapters.map((chapter, at) => (at ? chapter : { ...chapter, text: "船是他自己放走的。" }));
+  const text = "船是他**自己**放走的。\n他没有回头。";
   await author.post("/conversations/novel", {
     ...novel,
     conversation_id,
     action: "save",
     title: "空船",
-    chapters: written,
+    chapters: novel.chapters.map((chapter, at) => (at ? chapter : { ...chapter, text })),
   });
   const { work } = await author.post<Opened>("/ip/import-save", { conversation_id, rights_confirmed: true });
-  expect(work).toMatchObject({
-    title: "空船",
-    content: { chapters: written.map(({ title, text }) => ({ title, text })) },
-  });
+  expect([work.title, work.content.chapters?.[0]?.text]).toEqual(["空船", "船是他自己放走的。\n\n他没有回头。"]);
 });
 
 // what models do
@@ -243,13 +240,14 @@ test("whoever polishes a long chapter goes on from its last piece as that has be
   const { work } = await save(await begin(), {
     content: { chapters: [...chapters.slice(0, 1), { title: "只有题目", text: "" }, { title: "对岸", text }] },
   });
-  site.models.reply("**对岸**\n\n灯下那封信，我拆开了。\n里面是空的。");
+  site.models.reply("**对岸**\n\n灯下那封信，我*拆开*了。\n里面是空的。");
   const { result } = await finished(work, await order(work, "polish", "", 2));
   site.models.reply();
-  // Some models write one line for each paragraph, or a title above them.
-  expect(result?.content.chapters?.[2]?.text.split("\n\n")).toHaveLength(4);
+  // Some models write one line for each paragraph, a title above them, or stars around what is stressed.
+  const paragraphs = ["灯下那封信，我拆开了。", "里面是空的。"];
+  expect(result?.content.chapters?.[2]?.text.split("\n\n")).toEqual([...paragraphs, ...paragraphs]);
   const asked = site.models.requests.slice(-2).map(({ prompt }) => JSON.parse(prompt).衔接前文);
-  expect(asked).toEqual([chapters[0]?.text, "灯下那封信，我拆开了。\n里面是空的。"]);
+  expect(asked).toEqual([chapters[0]?.text, "灯下那封信，我*拆开*了。\n里面是空的。"]);
 });
 
 test("a result for an older state isn't applied, and stays with its job", async () => {
