@@ -48,7 +48,7 @@ export function WorkshopHome({ place, works, token = "", busy, onCreate, onOpen,
   place.search = search;
   usePlace(place);
   const finding = useFinding(search, setSearch);
-  const searched = search.toLowerCase();
+  const searched = search.trim().toLowerCase();
   const isFound = ({ title, summary }: CreativeWork) => `${title} ${summary}`.toLowerCase().includes(searched);
   return (
     <div className="lip-page lip-home">
