@@ -5,6 +5,7 @@ import { keywordSearch } from "./keyword-search";
 import { surnameOf } from "./person-names";
 import { templateFiller } from "./placeholders";
 import { startOf } from "./plain-text";
+import { PLAYER } from "./relationship-events";
 
 /** Everybody whom a save knows: the cast of its book, then those whom the reader registered. */
 export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "localCharacters">): Character[] => [
@@ -149,7 +150,7 @@ export function notesOnPeople(
 export const narrativeId = (name: string): string => `narrative:${name}`;
 
 const titles =
-  "姑娘 小姐 先生 女士 公子 少爷 大人 夫人 太太 老师 师傅 大夫 医生 船长 队长 掌柜 老板 将军 警官 教授 大哥 大姐 大叔".split(
+  "姑娘 小姐 先生 女士 公子 少爷 大人 夫人 太太 老师 师傅 大夫 医生 船长 队长 掌柜 老板 将军 警官 教授 大哥 大姐 大叔 总 哥 姐 叔 姨".split(
     " ",
   );
 
@@ -170,6 +171,7 @@ export function otherNames(people: Character[], playerName: string): Map<string,
     for (const alias of aliases ?? []) if (alias.trim()) add(alias.trim(), name.trim());
   }
   const names = new Map<string, string>();
-  for (const [alias, [name = "", ...others]] of meant) if (!others.length) names.set(alias, name);
+  for (const [alias, [name = "", ...others]] of meant)
+    if (!others.length) names.set(alias, name === playerName.trim() ? PLAYER : name);
   return names;
 }

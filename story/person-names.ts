@@ -2,16 +2,18 @@
 
 const surnames =
   "赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜谢邹喻柏窦章云苏潘葛奚范彭郎鲁韦昌马苗凤花方俞任袁柳鲍史唐费薛雷贺倪汤滕殷罗毕郝安常傅卞齐康伍余顾孟平黄穆萧尹姚邵湛汪祁毛禹狄贝明臧计伏戴谈宋庞熊纪舒屈项祝董梁杜阮蓝闵席季贾路江童颜郭梅林钟徐邱骆高夏蔡田樊胡凌霍虞万柯卢莫石崔龚程陆翁段巫卓申韩白叶司黎薄燕闻楚洛程";
-const chineseName = `(欧阳|上官|司马|诸葛|慕容|南宫|[${surnames}])\\p{Script=Han}{1,2}`;
+/** In "周野没告诉你" and "遇见周野时" they don't belong to the name. */
+const behindName = "[地没不还就只都先才再仍竟倒总会能便也很忙急笑请让叫派用他她它你我这那谁时后前]";
+const chineseName = `(欧阳|上官|司马|诸葛|慕容|南宫|[${surnames}])\\p{Script=Han}(?:(?!${behindName})\\p{Script=Han})?`;
 const wholeChineseName = new RegExp(`^${chineseName}$`, "u");
-const leadingChineseName = new RegExp(`^${chineseName}(?=$|[\\s，。！？；、“”「」])`, "u");
+const leadingChineseName = new RegExp(`^${chineseName}(?=[时后]?(?:$|[\\s，。！？；、“”「」]))`, "u");
 const englishName = /^[A-Z][A-Za-z'’-]{1,24}(?: [A-Z][A-Za-z'’-]{1,24})?$/;
 
 /** The name that a piece of text is, or begins with. */
 export function nameIn(piece: string, place: "whole" | "start"): string | null {
   const name = (place === "whole" ? wholeChineseName : leadingChineseName).exec(piece)?.[0];
   if (name) return notInName.test(name) || notNames.has(name) || thing.test(name) ? null : name;
-  return englishName.test(piece) ? piece : null;
+  return englishName.test(piece) && !piece.split(" ").some(word => notNames.has(word)) ? piece : null;
 }
 
 /** The surname of a whole Chinese name. */
@@ -34,6 +36,10 @@ const notNames = new Set(
     "马路 马匹 马蹄 马背 白马 黄马 黄牛 金鱼 白鱼 黄鱼 白鸟 白鹭 白鹤 白鹿 白狐 白兔 孔雀 云雀 燕子 燕窝 骆驼 " +
     "王座 王冠 王国 王城 王宫 石城 金币 金属 黄金 白金 白银 黄铜 金刀 马刀 项链 明珠 陶器 毛衣 白衣 毛巾 毛笔 白布 钟表 " +
     "云雾 薄雾 白雾 云朵 白云 白雪 薄冰 黄沙 白沙 黄昏 明月 夏天 明天 蓝天 季节 雷电 雷雨 雷声 钟声 金光 白光 余光 " +
-    "黄酒 白酒 梅酒 颜色 金色 白色 黄色 方法 计划 项目 纪念"
+    "黄酒 白酒 梅酒 颜色 金色 白色 黄色 方法 计划 项目 纪念 " +
+    "严肃 严厉 严格 严重 郑重 明确 明明 平静 平时 平日 平常 安全 高声 高兴 毕竟 常常 常年 尤其 许久 路过 陆续 胡乱 " +
+    "万分 万一 万万 何必 何不 何曾 何时 何以 何况 莫非 周末 周日 明日 明年 许多人 任何人 " +
+    "He She It They We Who This That Someone Somebody Everyone Everybody Nobody Nothing Something " +
+    "Then When While After Before And But So As If Once Later Finally Suddenly Yesterday Today"
   ).split(" "),
 );

@@ -15,6 +15,12 @@ const cases: [text: string, events: string[]][] = [
   ["「闻舟」悄悄跟随着那位“林苇”。", ["闻舟 跟随 林苇"]],
   ["Anna rescued you.", ["Anna rescued 玩家"]],
   ["Susanna rescued you.", ["Susanna rescued 玩家"]],
+  // words beside a stranger's name, or in its place
+  ["周野没告诉你。", []],
+  ["你扶起周野时，灯灭了。", ["玩家 扶起 周野"]],
+  ["周野一把扶起你。", ["周野 扶起 玩家"]],
+  ["他抬起头，郑重地告诉你，毕竟救了你。", []],
+  ["She helped you. Then Tom rescued you.", []],
   // roles, joint and directed actions
   ["闻舟是林苇的师父。", ["闻舟 师父 林苇"]],
   ["林苇的师父是闻舟。", ["闻舟 师父 林苇"]],

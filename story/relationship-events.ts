@@ -118,7 +118,7 @@ function createLog(): EventLog {
 
 const playerWords = ["你", PLAYER, "主角", "you", "You"];
 
-const adverbs = "亲自 当即 终于 悄悄 立即 曾经 早已 当场 随后 再次 主动 又 曾 已 便 也 却 正 则".split(" ");
+const adverbs = "亲自 当即 终于 悄悄 立即 曾经 早已 当场 随后 再次 主动 一把 又 曾 已 便 也 却 正 则".split(" ");
 const attributes = "了 过 着 的 那位 这位 著名的 名叫 名为".split(" ");
 
 /** No name is so long that a time at the start of a longer piece could matter. */
@@ -216,7 +216,7 @@ const anyOf = (words: string): string => `(${words.replaceAll(" ", "|")})`;
 
 const verb = new RegExp(anyOf(verbs), "gi");
 const blockedBeforeVerb = "不 未 要 去 想 将会".split(" ");
-const objectMarker = /[把将]|曾将|刚[把将]/;
+const objectMarker = /(?<!一)把|将|曾将|刚[把将]/;
 const roleAfterName = new RegExp(`的${anyOf(roles)}(?:就是|正是|是)`);
 const copula = /就是|正是|曾是|是/;
 const nameWithRole = new RegExp(`^(.{1,48}?)的${anyOf(roles)}`);

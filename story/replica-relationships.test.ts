@@ -55,6 +55,8 @@ test("other names of the cast lead to them, unless they could mean somebody else
   expect(met(save).map(([id]) => id)).toEqual(["wen", "lin"]);
   save.localCharacters = [{ id: "moss", name: "林苔" }];
   expect(met(save).map(([id]) => id)).toEqual(["wen", "narrative:林姑娘"]);
+  const own = smallSave(["闻舟向沈姑娘道谢。林总救下你。"], { book, identity: "沈砚秋" });
+  expect(met(own).map(([id]) => id)).toEqual(["wen", "lin"]);
 });
 
 test("a shared name means the one who is there", () => {
