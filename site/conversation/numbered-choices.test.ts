@@ -19,6 +19,7 @@ const replies: [answer: string, meant: Record<number, string>, generated?: boole
   // The story's own aren't repeated below a reply to a corrected action.
   [own, { 1: "合上账本", 2: "翻下去\n再翻一页" }],
   ["1. 翻下去\n   再翻一页\n2. 走", { 1: "翻下去\n再翻一页", 2: "走" }],
+  ["1. 翻下去\n3. 走", { 1: "翻下去", 3: "走" }],
   ["他停下。", {}],
 ];
 test.each(replies)("below %j the numbers mean %j", (answer, meant, generated) => {

@@ -18,12 +18,11 @@ export function renumberedChoices({
   const { body } = document.implementation.createHTMLDocument();
   showMessage(body, texts.quickly(last.answer), { isArriving: true });
   for (const end of body.querySelectorAll("br")) end.replaceWith("\n");
-  const list = body.querySelector<HTMLOListElement>(":is(body, body > :last-child) > ol:last-child");
+  const shown = [...body.querySelectorAll<HTMLLIElement>(":is(body, body > :last-child) > ol:last-child > li")];
   // They aren't repeated below a reply to a corrected action.
   const open = last.answer.endsWith(choiceList(labels)) ? labels : [];
-  const shown = [...(list?.children ?? [])];
   const own = shown.slice(0, shown.length - open.length);
-  if (!list || own.length === 0) return new Map();
+  if (own.length === 0) return new Map();
   const lines = [...own.map(line => (last.generated === false ? "" : line.textContent.trim())), ...open];
-  return new Map(lines.map((line, at) => [list.start + at, line]));
+  return new Map(shown.map(({ value }, at) => [value, lines[at] ?? ""]));
 }

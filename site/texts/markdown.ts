@@ -1,5 +1,5 @@
-import { Marked, type Token, Tokenizer, type Tokens } from "marked";
-import { asText, markdownRules } from "../../contract/markdown-rules";
+import { Marked, Renderer, type Token, Tokenizer, type Tokens } from "marked";
+import { asText, markdownRules, numbersOf } from "../../contract/markdown-rules";
 import { unescaped } from "../../contract/sign-names";
 import { lineSetting } from "../../kit/text-language";
 
@@ -12,6 +12,17 @@ export const markdown = new Marked({
       return linesOf(tokens)
         .map(line => `<p${lineSetting(unescaped(textIn(line)))}>${this.parser.parseInline(line)}</p>\n`)
         .join("");
+    },
+    list(list: Tokens.List): string {
+      if (!list.ordered) return Renderer.prototype.list.call(this, list);
+      const written = numbersOf(list);
+      // The choices of the story go on below those of a model.
+      const isOnce = new Set(written).size === written.length;
+      const items = list.items.map((item, at) => {
+        const number = isOnce ? written[at] : (written[0] ?? 1) + at;
+        return `<li value="${number}">${this.parser.parse(item.tokens)}</li>\n`;
+      });
+      return `<ol>\n${items.join("")}</ol>\n`;
     },
     space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
   },
