@@ -1,5 +1,5 @@
 import { type MarkedExtension, Tokenizer, type Tokens } from "marked";
-import { beforeFaceMark, behindFaceMark, faceBetweenStars } from "./face-signs";
+import { beforeFaceMark, behindFaceMark, faceBetweenStars, hidingStars } from "./face-signs";
 import { isLanguageName } from "./language-name";
 
 const usual = Tokenizer.prototype;
@@ -49,13 +49,14 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   },
   // "好呀~我来了~" strikes nothing out, nor does "好呀~~我来了~~", and "1~3 天" stays a range.
   del: (source, _masked, before = "") => (source.startsWith("~~") && !/[\p{L}\d]/u.test(before) ? false : undefined),
-  // No code begins as "(´・ω・`)" and "(*´▽`*)" end.
-  codespan: source => (/^`\*?[)）]/.test(source) ? undefined : false),
-  // "\(^o^)/" has two arms, and "\\server" two strokes. What stands between "\(" and "\)" is a formula.
-  escape: source => (/^\\(?:\\\w|\((?!.{0,99}\\\)))/.test(source) ? undefined : false),
+  // No code closes a bracket that it hasn't opened, as "(´・ω・`)" and "(`・ω・´)" would.
+  codespan: source => (/^`[^`(（]*[)）]/.test(source) ? undefined : false),
+  // "\(^o^)/" and "¯\_(ツ)_/¯" have two arms, and "\\server" two strokes. What stands between "\(" and "\)" is a formula.
+  escape: source => (/^\\(?:\\[A-Za-z\d]|_\(|\((?!.{0,99}\\\)))/.test(source) ? undefined : false),
   // In "**结论：**低潮" Markdown wants a blank behind the stars. In "（____）" something is to be filled in.
   emStrong(source, _masked, before = "") {
-    const [gap] = GAP_OR_FACE.exec(source) ?? [];
+    GAP_OR_FACE.lastIndex = before.length;
+    const [gap] = GAP_OR_FACE.exec(before + source) ?? [];
     if (gap) return asText(gap);
     if (NO_EMPHASIS.test(before + source.slice(0, 2))) return undefined;
     const [raw, text = ""] = /^\*\*(?!\s)([^*`\n]+)(?<!\s)\*\*/.exec(source) ?? [];
@@ -91,12 +92,12 @@ export const asText = (raw: string) => ({ type: "text", raw, text: raw, escaped:
 const WEB_ADDRESS = /^(?:https?:\/\/|www\.)[\w.-]+(?:[/?#:][^\s<\u3000-\u303f\uff01-\uff65“”‘’…—]*)?/i;
 
 const GAP_OR_FACE = new RegExp(
-  String.raw`^(?:_{3,}|\*${faceBetweenStars}|_\([^()\p{sc=Han}\p{sc=Latin}]{1,8}\)_)`,
-  "u",
+  String.raw`_{3,}|${hidingStars}|\*${faceBetweenStars}|_\([^()\p{sc=Han}\p{sc=Latin}]{1,8}\)_`,
+  "uy",
 );
 
-/** It belongs to a face, or multiplies. */
-const NO_EMPHASIS = new RegExp(String.raw`^(?:${beforeFaceMark}[*_]${behindFaceMark}|\d\*\d)`, "u");
+/** It belongs to a face. */
+const NO_EMPHASIS = new RegExp(`^${beforeFaceMark}[*_]${behindFaceMark}`, "u");
 
 /** Of the longest row. */
 const cellsIn = (table: string): number =>

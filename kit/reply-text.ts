@@ -1,4 +1,4 @@
-import { beforeFaceMark, behindFaceMark, faceBetweenStars } from "../contract/face-signs";
+import { beforeFaceMark, behindFaceMark, faceBetweenStars, hidingStars } from "../contract/face-signs";
 import { isLanguageName } from "../contract/language-name";
 import { unescaped } from "../contract/sign-names";
 import { withoutStates } from "../story/plain-text";
@@ -133,7 +133,7 @@ function paragraph(text: string, content: unknown): Markup {
 
 /** Stars between figures multiply, and on lines of their own they part scenes. */
 const emphasis = new RegExp(
-  String.raw`\*{2,3}([^*\n]{1,500})\*{2,3}|(?<![\w*])\*(?!\s|${faceBetweenStars}|(?<=${beforeFaceMark}\*)${behindFaceMark})([^*\n]{1,500})(?<!\s)\*(?![\w*])`,
+  String.raw`(?<!\*)(?!${hidingStars})\*{2,3}([^*\n]{1,500})\*{2,3}|(?<![\w*])\*(?!\s|${faceBetweenStars}|(?<=${beforeFaceMark}\*)${behindFaceMark})([^*\n]{1,500})(?<!\s)\*(?![\w*])`,
   "gu",
 );
 

@@ -1,4 +1,4 @@
-import { beforeFaceMark, behindFaceMark, faceBetweenStars } from "../../contract/face-signs";
+import { beforeFaceMark, behindFaceMark, faceBetweenStars, hidingStars } from "../../contract/face-signs";
 import { type Fields, textOf } from "../../contract/loose-values";
 import { unescaped } from "../../contract/sign-names";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
@@ -191,7 +191,7 @@ function paragraphs(lines: string[], format: string): string {
 
 /** A single star or a stroke within a word is no mark, as in "3*4" and "snow_white". */
 const EMPHASIS = new RegExp(
-  String.raw`(?<![*_])(?!\*${faceBetweenStars}|(?<=${beforeFaceMark})[*_]${behindFaceMark})(\*{2,3}|(?<!\w)(?:\*|_{1,3})|~~|\x60)(?=\S)((?:(?!\1).)+)(?<=\S)\1`,
+  String.raw`(?<![*_])(?!${hidingStars}|\*${faceBetweenStars}|(?<=${beforeFaceMark})[*_]${behindFaceMark})(\*{2,3}|(?<!\w)(?:\*|_{1,3})|~~|\x60)(?=\S)((?:(?!\1).)+)(?<=\S)\1`,
   "gu",
 );
 

@@ -60,9 +60,15 @@ test("faces keep all their signs, and figures multiply", () => {
     "共5*3*2枚",
     "*_* 好*^_^*",
     "_(:з」∠)_",
+    "(`・ω・´) 嗯 (´・ω・`) ¯\\_(ツ)_/¯",
   ];
   for (const text of words) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
   expect(markdown.parse("他说：*（低声）走*。")).toBe("<p>他说：<em>（低声）走</em>。</p>\n");
+});
+
+test("stars that hide something stay", () => {
+  for (const text of ["138****8000 和 139****8001", "F**k. What the f**k?"])
+    expect(markdown.parse(text)).toContain(`>${text}</p>`);
 });
 
 test("waves are a tone of voice, also on a line of their own", () => {
