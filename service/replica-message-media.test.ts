@@ -55,6 +55,24 @@ test("a picture in the style of its work is painted after the work's kind", asyn
   expect(save.turns[1]?.replyMedia?.[0]?.settings).toMatchObject({ style: STYLE_OF_WORK });
 });
 
+test("a picture is painted, and its people are looked for, without figures and what is only offered", async () => {
+  const { window, post } = withReply({ text: "闻舟点了灯。\n【状态栏】生命：9【/状态栏】\n\n**1.** 去找林苇" });
+  const told: unknown[] = [];
+  window.paint = async wish => {
+    told.push("sourceText" in wish && wish.sourceText);
+    return png;
+  };
+  window.answer = ({ messages }) => {
+    told.push(messages.at(-1)?.content);
+    return "[]";
+  };
+  await post("illustrate", { request_id: "r" });
+  await post("characters", { action: "extract" });
+  expect(told).toEqual(["闻舟点了灯。", "故事摘录：\n闻舟点了灯。"]);
+  const { scene } = await window.get<MediaAnswer>(`/messages/${encodeURIComponent(reply)}/media`);
+  expect(scene, "to be read aloud").toBe("闻舟点了灯。\n\n\n1. 去找林苇");
+});
+
 test("what was made waits for the turn that is being played; what can be sent again doesn't", async () => {
   const { save, window, post } = withReply();
   window.connect();

@@ -17,7 +17,8 @@ import {
 import type { Writes } from "../kit/page-context";
 import { withoutEmphasis } from "../kit/reply-text";
 import { peopleAsTold } from "../story/people";
-import { listIn, startOf, withoutElements, withoutTags } from "../story/plain-text";
+import { listIn, startOf, withoutElements, withoutStates, withoutTags } from "../story/plain-text";
+import { eventsIn } from "../story/relationship-events";
 import { stamp } from "../story/world-engine";
 import { tellingOf } from "../story/world-scene";
 import type { FoundMessage } from "./replica-play-data";
@@ -120,12 +121,15 @@ function latest({ scope, data }: MediaRequest, { save, turn, kind }: FoundMessag
   return { index, turn: current };
 }
 
-/** What a reply tells, as it is painted and read aloud: without its tags and stars, and without the choices under it. */
+/** What a reply tells, as it is painted and read aloud: without its tags, stars and figures, and without the choices under it. */
 function sceneText(save: Save, index: number): string {
-  const told = withoutElements(withoutElements(tellingOf(save, index), ["script"]), ["style"]);
+  const told = withoutElements(withoutElements(withoutStates(tellingOf(save, index)), ["script"]), ["style"]);
   const text = withoutTags(told.replace(/<br\b[^<>]*>|<\/(?:p|div)\s*>/gi, "\n"), "");
   return startOf(withoutEmphasis(text.trim()), 24_000);
 }
+
+/** Whoever paints it, or looks who is there, isn't told what its player may do next. */
+const playedIn = (scene: string): string => eventsIn(scene) || scene;
 
 const itemsOf = (turn: Turn): ReplyMedia[] => turn.replyMedia ?? [];
 
@@ -170,7 +174,7 @@ async function extractPeople(request: ReplyRequest): Promise<{ characters: Scene
     messages: instructed(
       instruction,
       `作品人物介绍，只用来认出摘录中的人并补上外貌：\n${startOf(JSON.stringify(known), 12_000)}`,
-      `故事摘录：\n${scene}`,
+      `故事摘录：\n${playedIn(scene)}`,
     ),
   });
   const people = listIn(answer);
@@ -302,7 +306,8 @@ async function make(request: ReplyRequest, operation: MediaOperation): Promise<M
     return { url: textOf(data.url), name: shortText(data.name, 150) };
   }
   const [wish, name] = operation === "illustrate" ? [pictureWish(data), "场景插画"] : [soundWish(data), "剧情配音"];
-  const source = wish.kind === "image" ? { ...wish, sourceText: scene, style: styleOf(scope.book, wish.style) } : wish;
+  const source =
+    wish.kind === "image" ? { ...wish, sourceText: playedIn(scene), style: styleOf(scope.book, wish.style) } : wish;
   const { dataUrl } = await ctx.api.generateMessageMedia({ ...source, signal });
   const { kind: _, ...settings } = wish;
   return { url: dataUrl, name, settings };
