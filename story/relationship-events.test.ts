@@ -76,6 +76,7 @@ test("what a model offers at the end hasn't come to pass, in whatever way it lis
   const endings = [
     "**1.** 追上他\n**2.** 回去\n\n请选择你的行动，或者自由描述。",
     "① 收下\n② 起身告辞",
+    "1. もう一度叩く\n2. 部屋に戻る\n\nどうしますか？",
     "【A】追问\n【B】沉默",
     "> **A)** Promise\n> **B)** Say nothing\n\n*What do you do?*",
     "**选项一：追上他**\n**选项二：回去**",

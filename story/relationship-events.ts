@@ -66,8 +66,8 @@ const isOffered = (line: string): boolean => /^[\s>*_]*$|^\s*[-*•]\s/.test(lin
 /** Figures in a line, where an author's rules or the model have put other marks around them. */
 const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/;
 
-/** Below the list many models ask for the choice: 请选择你的行动。 */
-const QUESTION = /选择|输入|(?:你的|自由|其他)行动|怎么[做办]|what (?:do|will|would) you/i;
+/** Below the list many models ask for the choice: 请选择你的行动。どうしますか？ */
+const QUESTION = /[?？][*_\s)）]*$|选择|输入|(?:你的|自由|其他)行动|怎么[做办]/;
 
 /** The same without what the player was offered at its end, and without its figures: only what has come to pass. */
 export const eventsIn = (raw = ""): string => partsOf(raw).events.join("\n");
