@@ -2,6 +2,7 @@ import { type Chat, instructed } from "../contract/chat";
 import { keptBeside } from "../contract/kept-beside";
 import type { Fields } from "../contract/loose-values";
 import type { Novel } from "../contract/novel";
+import { unescaped } from "../contract/sign-names";
 import { endOf } from "../story/plain-text";
 
 const PIECE_LENGTH = 6000;
@@ -61,7 +62,7 @@ export async function polish(
         messages: instructed(INSTRUCTION, JSON.stringify(task)),
       });
       refuseWhenStopped();
-      const result = withoutTitle(answer, String(title || chapter.title));
+      const result = withoutTitle(unescaped(answer), String(title || chapter.title));
       if (!result) throw new Error("模型没有返回正文，原稿已保留。");
       // In the place of the whole piece it would take the rest out of the chapter.
       if (isCut) throw new Error("模型没有把这一章写完，原稿已保留。请换一个上下文和输出更长的模型。");

@@ -150,7 +150,7 @@ const polishing = { action: "polish", revision: 0, job: "job-1", id: "turn-0", t
 
 test("a chapter is polished piece by piece, each going on from the one before", async () => {
   const { db, chat, ask } = desk(smallSave(["雾起。"]));
-  chat.mockResolvedValueOnce(` ${"前".repeat(2000)} `);
+  chat.mockResolvedValueOnce(`&emsp;${"前".repeat(2000)} `);
   const text = `${"雾".repeat(6000)}\n灯`;
   expect(await ask({ ...polishing, text, preceding: "从前" })).toEqual({ text: `${"前".repeat(2000)}\n\n润色：灯` });
   const sent = chat.mock.calls.map(([{ messages }]) => JSON.parse(messages[1]?.content ?? ""));

@@ -3,6 +3,7 @@ import { setTimeout } from "node:timers/promises";
 import type { ModelMessage } from "../../contract/bridge";
 import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import { type Fields, fieldsOf, inLines, numberOf, recordsOf, textOf } from "../../contract/loose-values";
+import { unescaped } from "../../contract/sign-names";
 import { unixNow } from "../../contract/unix-time";
 import { wholePoints } from "../../contract/whole-points";
 import {
@@ -274,7 +275,7 @@ async function write(
   if (action === "outline") return { production: { outline: readOutline(text) } };
   if (action === "plan") return { production: { plan: readPlan(text, chapters.length) } };
   const { title = "", text: before = "" } = chapters[index] ?? {};
-  const whole = asChapter(text).replace(GOING_ON, () => `${before.trimEnd()}\n\n`);
+  const whole = asChapter(unescaped(text)).replace(GOING_ON, () => `${before.trimEnd()}\n\n`);
   return { chapters: chapters.map((_, place) => (place === index ? { title, text: whole.trim() } : null)) };
 }
 

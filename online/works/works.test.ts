@@ -240,14 +240,14 @@ test("whoever polishes a long chapter goes on from its last piece as that has be
   const { work } = await save(await begin(), {
     content: { chapters: [...chapters.slice(0, 1), { title: "只有题目", text: "" }, { title: "对岸", text }] },
   });
-  site.models.reply("**对岸**\n\n灯下那封信，我*拆开*了。\n里面是空的。");
+  site.models.reply("**对岸**\n\n灯下那封信，我*拆开*了。\n&emsp;里面是空的。");
   const { result } = await finished(work, await order(work, "polish", "", 2));
   site.models.reply();
-  // Some models write one line for each paragraph, a title above them, or stars around what is stressed.
+  // Some models write one line for each paragraph, a title above them, stars around what is stressed, or blanks by their names.
   const paragraphs = ["灯下那封信，我拆开了。", "里面是空的。"];
   expect(result?.content.chapters?.[2]?.text.split("\n\n")).toEqual([...paragraphs, ...paragraphs]);
   const asked = site.models.requests.slice(-2).map(({ prompt }) => JSON.parse(prompt).衔接前文);
-  expect(asked).toEqual([chapters[0]?.text, "灯下那封信，我*拆开*了。\n里面是空的。"]);
+  expect(asked).toEqual([chapters[0]?.text, "灯下那封信，我*拆开*了。\n&emsp;里面是空的。"]);
 });
 
 test("a result for an older state isn't applied, and stays with its job", async () => {
