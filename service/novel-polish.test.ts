@@ -17,9 +17,9 @@ const beginnings: [answer: string, text: string][] = [
   ["## 第三章 雾港\n\n船来了。", "船来了。"],
   ["**雾港**\n船来了。", "船来了。"],
   ["**三日后**\n\n船来了。", "**三日后**\n\n船来了。"],
-  ["第三章还在桌上。\n\n船来了。", "第三章还在桌上。\n\n船来了。"],
+  ["第三回合开始了——\n\n船来了。", "第三回合开始了——\n\n船来了。"],
   ["雾港", "雾港"],
 ];
 test.each(beginnings)("a chapter is taken without the title that a model has put above it: %j", (answer, text) =>
-  expect(withoutTitle(answer, "雾港")).toBe(text),
+  expect(withoutTitle(answer, "第二章 雾港")).toBe(text),
 );

@@ -3,7 +3,7 @@ import { keptBeside } from "../contract/kept-beside";
 import type { Fields } from "../contract/loose-values";
 import type { Novel } from "../contract/novel";
 import { unescaped } from "../contract/sign-names";
-import { endOf } from "../story/plain-text";
+import { endOf, withoutNumber } from "../story/plain-text";
 
 const PIECE_LENGTH = 6000;
 const LEAD_IN_LENGTH = 1300;
@@ -77,10 +77,11 @@ export async function polish(
 }
 
 /** Many models begin a chapter with its title, whatever they are told. */
-export function withoutTitle(answer: string, title?: string): string {
+export function withoutTitle(answer: string, title = ""): string {
   const [first = "", ...rest] = answer.trim().split("\n");
   const line = first.replace(/^[#*\s]+|[*\s]+$/g, "");
-  const isTitle = line === title || /^第\s*[\d零〇一二三四五六七八九十百]+\s*[章回](?!.*[。！？…”」]$)/.test(line);
+  const name = withoutNumber(line);
+  const isTitle = name !== line || (name && name === withoutNumber(title));
   return (isTitle && rest.join("\n").trim()) || answer.trim();
 }
 

@@ -36,6 +36,7 @@ const answers: [answer: string, found: unknown][] = [
   ['[S1] 里有两条：[{"a":1},{"a":2}]（见 [S2]）', [{ a: 1 }, { a: 2 }]],
   ['{\n  // 正文\n  "text": "见 http://a.b", // 一句\n}', { text: "见 http://a.b" }],
   ['{"a":{"text":"他说"好"。"}', { a: { text: '他说"好"。' } }],
+  [String.raw`{"text":"It\'s \\d \*雾\*"}`, { text: String.raw`It's \d *雾*` }],
   ['{"a":{"text":"雾"},"b":"没有写', undefined],
   ["[S1] 和 {{user}}", undefined],
 ];

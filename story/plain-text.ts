@@ -117,8 +117,9 @@ const SLIPS = new RegExp(String.raw`${TEXT}|${NOTE}|,(?=(?:\s|${NOTE})*[}\]])`, 
 
 const escapes = new Map(Object.entries({ '"': '\\"', "\t": "\\t", "\n": "\\n", "\r\n": "\\n" }));
 
+/** Whoever writes Markdown or a script also puts strokes before other signs, as in "\*" and "It\'s". */
 const writtenOut = (text: string): string =>
-  `"${text.slice(1, -1).replace(/\\.|["\t]|\r?\n/g, sign => escapes.get(sign) ?? sign)}"`;
+  `"${text.slice(1, -1).replace(/\\.|["\t]|\r?\n/g, sign => escapes.get(sign) ?? sign.replace(/^\\(?=[^a-z\d"\\/])/i, ""))}"`;
 
 const SIGNS = new RegExp(String.raw`${TEXT}|${NOTE}|[{}[\],]`, "gs");
 
@@ -201,6 +202,13 @@ export function isLineByLine(lines: string[]): boolean {
   const ended = followed.filter(line => SENTENCE_END.test(line.trimEnd()));
   return indented.length > full.length / 2 || ended.length > followed.length / 2;
 }
+
+/** A chapter's title without the number that models, and many writers, put before it. */
+export const withoutNumber = (title: string): string => title.trim().replace(CHAPTER_NUMBER, "");
+
+/** No prose: "第三回合开始了", "Chapter one was the hardest". */
+const CHAPTER_NUMBER =
+  /^(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回节]|chapter\s+(?:\d+|\w+(?!\s\w)))(?:[\s:：、.·—-]+|$)/i;
 
 /** A text whose paragraphs are parted by blank lines. Of those that only stand below each other, readers would get one. */
 export function inParagraphs(text: string): string {

@@ -1,4 +1,5 @@
 import { type Chapter, MOST_CHAPTERS, MOST_OUTLINE_ENTRIES, type WorkContent } from "../../contract/works";
+import { withoutNumber } from "../../story/plain-text";
 import { productionRows, type RowedWork, rebuildContent } from "../works/work-rows";
 
 interface Filled {
@@ -28,5 +29,4 @@ export function applyOutlineToChapters(work: RowedWork, replaceBlank = false): F
 }
 
 /** Models number what they plan, whether or not the chapters that are there have numbers. */
-const nameOf = ({ title }: Chapter): string => (title ?? "").trim().replace(NUMBER, "").toLowerCase();
-const NUMBER = /^(?:第\s*[\d零〇一二三四五六七八九十百]+\s*[章回节]|chapter\s+\w+)[\s:：、.·—-]+(?=\S)/i;
+const nameOf = ({ title = "" }: Chapter): string => (withoutNumber(title) || title.trim()).toLowerCase();
