@@ -75,6 +75,9 @@ test("a world goes from its author's desk to other readers, and none of its word
   await page.getByPlaceholder("输入消息").fill("翻开第二页");
   await page.keyboard.press("Enter");
   await page.getByText("潮涨到第三行").waitFor();
+  await page.getByRole("button", { name: "作品详情" }).click();
+  // As on the world's own page.
+  await page.getByRole("heading", { name: "潮汐簿", exact: true }).waitFor();
   expect(await caught(page)).toEqual([]);
 
   await desk.goto(`${site.address}/app/${id}`);

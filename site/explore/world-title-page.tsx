@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { Link, useLocation, useNavigate, useParams } from "react-router";
 import type { FreeReplies, SiteWorldAnswer, WorldComment, WorldSummary } from "../../contract/online";
 import { askText, clearLine } from "../controls/ask";
@@ -14,7 +14,7 @@ import { pathOf, safeHomeReturnPath, signInPath } from "../requests/return-path"
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
-import { showMessage } from "../texts/message";
+import { Description } from "../texts/description";
 import { WorldCard } from "../worlds/world-card";
 import { WorldIcon } from "../worlds/world-icon";
 import { worldStyleVars } from "../worlds/world-palette";
@@ -251,15 +251,6 @@ type ListOf<Item> = Pick<ReturnType<typeof useListOf<Item>>, "isLoading" | "item
 function useListOf<Item>(path: string, world: string, params = {}) {
   const list = useLoaded(() => siteApi.list<Item>(path, { app_id: world, ...params }), world);
   return { ...list, items: list.value ?? [] };
-}
-
-/** The author's own words and pictures, which stay in their place on the page. */
-function Description({ text }: { text: string }) {
-  const box = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    if (box.current) showMessage(box.current, text);
-  }, [text]);
-  return <div ref={box} className="l-description wr-prose" translate="no" />;
 }
 
 const Mods = ({ mods }: { mods: Mod[] }) =>

@@ -11,6 +11,7 @@ import { ConversationList, SidePanel } from "../conversation/side-panel";
 import { useHost } from "../requests/host";
 import { pathOf, signInPath } from "../requests/return-path";
 import { siteApi } from "../requests/site-api";
+import { Description } from "../texts/description";
 import { WorldIcon } from "../worlds/world-icon";
 
 interface SideParts {
@@ -96,7 +97,7 @@ function Detail({ world, onRate }: { world: WorldApp; onRate?(): void }) {
   const { description, summary, rating_count: count = 0, rating_sum: sum = 0 } = world;
   return (
     <section className="l-detail">
-      <p translate="no">{description || summary || "暂无介绍"}</p>
+      <Description text={description || summary || "暂无介绍"} />
       <div className="ui-actions">
         <span>
           ⭐ 评分：{count ? (sum / count).toFixed(1) : "-"}（{count} 人）
