@@ -1,10 +1,15 @@
 /** As far as typefaces care; a text without letters has none. */
 export function languageOf(text: string): string | undefined {
   const start = text.slice(0, 2000);
-  if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(start)) return "ja";
-  if (/\p{Script=Han}/u.test(start)) return "zh-CN";
+  const chinese = start.match(/\p{Script=Han}/gu)?.length ?? 0;
+  // Chinese texts have single Japanese words too.
+  if ((start.match(JAPANESE)?.length ?? 0) > chinese / 4) return "ja";
+  if (chinese) return "zh-CN";
   return /\p{L}/u.test(start) ? "und" : undefined;
 }
+
+/** Without those that Chinese writers use as well, in faces such as "ヾ(≧▽≦*)o" and in "我の小店". */
+const JAPANESE = /(?![のノﾉヾヽゝゞづつっツロヘ])[\p{Script=Hiragana}\p{Script=Katakana}]/gu;
 
 /** Which way a text runs, whatever the page does. */
 export const directionOf = (text: string): "ltr" | "rtl" =>

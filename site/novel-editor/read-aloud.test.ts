@@ -46,8 +46,8 @@ test("sentence follows sentence until the end, and none after a stop or a failur
   said.at(-1)?.end();
   expect([reader.isReading(), onStop.mock.calls.length]).toEqual([false, 1]);
 
-  for (const text of ["Fog.", "雾"]) reader.read(text);
-  expect(said.splice(2).map(({ lang }) => lang)).toEqual(["en-US", "zh-CN"]);
+  for (const text of ["Fog.", "雾", "早安ヾ(≧▽≦*)o", "霧が深い。"]) reader.read(text);
+  expect(said.splice(2).map(({ lang }) => lang)).toEqual(["en-US", "zh-CN", "zh-CN", "ja"]);
   onStop.mockClear();
   reader.read("三。四。");
   reader.stop();
