@@ -91,8 +91,9 @@ export const asText = (raw: string) => ({ type: "text", raw, text: raw, escaped:
 /** Its path may hold Chinese letters, but none of the marks. */
 const WEB_ADDRESS = /^(?:https?:\/\/|www\.)[\w.-]+(?:[/?#:][^\s<\u3000-\u303f\uff01-\uff65“”‘’…—]*)?/i;
 
+/** Or a name of code: "__init__.py". */
 const GAP_OR_FACE = new RegExp(
-  String.raw`_{3,}|${hidingStars}|\*${faceBetweenStars}|_\([^()\p{sc=Han}\p{sc=Latin}]{1,8}\)_`,
+  String.raw`_{3,}|__[a-z]+__|${hidingStars}|\*${faceBetweenStars}|_\([^()\p{sc=Han}\p{sc=Latin}]{1,8}\)_`,
   "uy",
 );
 

@@ -66,8 +66,8 @@ test("faces keep all their signs, and figures multiply", () => {
   expect(markdown.parse("他说：*（低声）走*。")).toBe("<p>他说：<em>（低声）走</em>。</p>\n");
 });
 
-test("stars that hide something stay", () => {
-  for (const text of ["138****8000 和 139****8001", "F**k. What the f**k?"])
+test("signs that hide something or belong to a name stay", () => {
+  for (const text of ["138****8000 和 139****8001", "F**k. What the f**k?", "看 __init__.py"])
     expect(markdown.parse(text)).toContain(`>${text}</p>`);
 });
 
