@@ -11,6 +11,7 @@ const texts: [text: string, term: string, excerpt: string | undefined][] = [
   ["甲<!-- 灯", "灯", undefined],
   ["甲<style>灯</styles>灯", "灯", undefined],
   ["1 < 灯", "灯", "1 < 灯"],
+  ["&emsp;&emsp;她*低声*说：**灯**灭了", "低声说：灯", "她低声说：灯灭了"],
   [`${"甲".repeat(50)}灯${"乙".repeat(80)}`, "灯", `…${"甲".repeat(38)}灯${"乙".repeat(65)}…`],
 ];
 test.each(texts)("in %.30j, %j reads %.20j", (text, term, excerpt) =>

@@ -1,6 +1,8 @@
 import type { Save } from "../contract/library";
 import { type Fields, textOf } from "../contract/loose-values";
 import { LONGEST_SEARCH, type SearchAnswer, type SearchHit } from "../contract/play";
+import { unescaped } from "../contract/sign-names";
+import { withoutEmphasis } from "../kit/reply-text";
 import { endOf, startOf } from "../story/plain-text";
 import { messageId, replyText } from "./replica-play-data";
 
@@ -35,7 +37,8 @@ function* findHits(saves: Save[], term: string): Generator<SearchHit, undefined>
       const turn = save.turns[index];
       if (!turn) continue;
       if (!turn.replicaHideQuery) yield* hit("query", turn.action, messageId(save, turn, "query"));
-      if (!turn.replicaHideAnswer) yield* hit("answer", replyText(save, index), messageId(save, turn, "answer"));
+      if (!turn.replicaHideAnswer)
+        yield* hit("answer", withoutEmphasis(replyText(save, index)), messageId(save, turn, "answer"));
     }
   }
 }
@@ -51,15 +54,13 @@ function excerptWith(term: string, text: string): string | undefined {
   return `${from > 0 ? "…" : ""}${excerpt}${to < readable.length ? "…" : ""}`;
 }
 
-const entities = new Map(Object.entries({ amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " }));
-
 /** Comments, scripts and styles go with what is in them, and of tags what stands between them stays. */
 const hiddenParts =
   /<!--[\s\S]*?(?:-->|$)|<(script|style)(?![\w:-])[^<>]*>[\s\S]*?(?:<\/\1(?![\w:-])[^<>]*>|$)|<\/?[a-z][^<>]*>/gi;
 
 function readableText(text: string): string {
   const shown = text.includes("<") ? text.replace(hiddenParts, " ") : text;
-  return inOneLine(shown.replace(/&(amp|lt|gt|quot|apos|nbsp);/g, (_, name: string) => entities.get(name) ?? ""));
+  return inOneLine(unescaped(shown));
 }
 
 const inOneLine = (text: string): string => text.replace(/\s+/g, " ").trim();

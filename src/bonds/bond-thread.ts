@@ -1,7 +1,7 @@
 import type { Bond, BondMessage } from "../../contract/library";
 import { followScroll } from "../../kit/follow-scroll";
 import { html, type Markup } from "../../kit/markup";
-import { letterProse, plainProse, showTexts } from "../../kit/reply-text";
+import { letterProse, plainProse, showTexts, withoutEmphasis } from "../../kit/reply-text";
 import { directionOf } from "../../kit/text-language";
 import { controls, type PageResult, type PageState, pageState, paginate } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
@@ -35,7 +35,8 @@ export function lettersOn(bond: Bond): PageResult<BondMessage> {
     const speaker = message.role === "user" ? "你" : name;
     const label = message.kind ? (kindLabels[message.kind] ?? "") : "";
     return (
-      [message.text.toLocaleLowerCase(), speaker, label].some(text => text.includes(term)) ||
+      [message.text, withoutEmphasis(message.text)].some(text => text.toLocaleLowerCase().includes(term)) ||
+      [speaker, label].some(text => text.includes(term)) ||
       (hasTime && when(message.at).includes(term))
     );
   };

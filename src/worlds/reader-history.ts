@@ -1,7 +1,7 @@
 import type { Save } from "../../contract/library";
 import { followScroll } from "../../kit/follow-scroll";
 import { html, type Markup, nothing } from "../../kit/markup";
-import { showTexts } from "../../kit/reply-text";
+import { showTexts, withoutEmphasis } from "../../kit/reply-text";
 import { controls, type PageResult, pageState, paginate } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
 import { button } from "../../kit/world-ui";
@@ -82,7 +82,7 @@ export function readHistory({ ctx, save }: ReaderPlace): History {
 
 export const findTurns = (save: Save, rows: TurnRecord[]): PageResult<TurnRecord> =>
   paginate(rows, pageState(save, true), ({ turn, index, checkpoints }, term) =>
-    [turn.title, turn.action, turn.text, ...checkpoints, String(index + 1)].some(text =>
+    [turn.title, turn.action, turn.text, withoutEmphasis(turn.text), ...checkpoints, String(index + 1)].some(text =>
       text.toLocaleLowerCase().includes(term),
     ),
   );
