@@ -40,14 +40,13 @@ interface Paragraph {
 /**
  * A paragraph a line, with the number that it has in a list, or a row of a table. What stands in a text box follows the
  * paragraph that holds it, and a note or remark where it is referred to. With `marksHeadings`, a heading begins with number
- * signs for its level, as in Markdown, nothing has another number than it was written with, and notes, remarks and what
- * stands on every page are left out.
+ * signs for its level, as in Markdown, and notes, remarks and what stands on every page are left out.
  */
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
   const parts = await readParts(
     bytes,
     marksHeadings
-      ? /^word\/(?:document\d*|styles)\.xml$/
+      ? /^word\/(?:document\d*|styles|numbering)\.xml$/
       : /^word\/(?:(?:document|styles|numbering|footnotes|endnotes|comments|commentsExtended|header|footer)\d*\.xml|_rels\/document\d*\.xml\.rels)$/,
   );
   const levels = marksHeadings ? await readHeadingStyles(parts.get("word/styles.xml")) : new Map<string, number>();

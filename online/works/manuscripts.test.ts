@@ -107,6 +107,21 @@ test("reads older Chinese files, Word files, and Markdown without its marks", as
   expect((await read("a.md", unmarked)).content.chapters[0]?.text).toBe(unmarked);
 });
 
+test("finds the chapters that a word processor has numbered by itself", async () => {
+  const heading = '<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:p>';
+  const word = new Archive()
+    .file(
+      "word/document.xml",
+      `<w:body>${heading}<w:p><w:t>雾。</w:t></w:p>${heading}<w:p><w:t>灯。</w:t></w:p></w:body>`,
+    )
+    .file(
+      "word/numbering.xml",
+      '<w:numbering><w:abstractNum w:abstractNumId="1"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num></w:numbering>',
+    );
+  const { chapters } = (await read("a.docx", await word.generateAsync({ type: "nodebuffer" }))).content;
+  expect(chapters.map(({ title }) => title)).toEqual(["第1章", "第2章"]);
+});
+
 test("says so when a Word file has footnotes, which don't come in", async () => {
   const word = new Archive().file("word/document.xml", "<w:p><w:t>雾</w:t><w:footnoteReference/></w:p>");
   const { warnings } = await read("a.docx", await word.generateAsync({ type: "nodebuffer" }));
