@@ -3,7 +3,7 @@ import type { NovelChapter } from "../contract/novel";
 import { unescaped } from "../contract/sign-names";
 import { takeStates } from "../kit/reply-text";
 import { markupText } from "../story/markup-text";
-import { choiceSign } from "../story/relationship-events";
+import { choiceSign } from "../story/reply-parts";
 
 const UNTITLED = "未题名章节";
 const TURNS_IN_CHAPTER = 4;

@@ -18,7 +18,7 @@ import type { Writes } from "../kit/page-context";
 import { withoutEmphasis } from "../kit/reply-text";
 import { peopleAsTold } from "../story/people";
 import { listIn, startOf, withoutElements, withoutStates, withoutTags } from "../story/plain-text";
-import { eventsIn } from "../story/relationship-events";
+import { eventsIn } from "../story/reply-parts";
 import { stamp } from "../story/world-engine";
 import { tellingOf } from "../story/world-scene";
 import type { FoundMessage } from "./replica-play-data";

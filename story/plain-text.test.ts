@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { endOf, jsonIn, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
+import { endOf, isRefusal, jsonIn, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
 
 test("elements go with their content, an element without an end keeps it", () => {
   const text = "雾<SCRIPT src='a'>1</script >港<style>2</style><script>信";
@@ -11,6 +11,18 @@ test("tags go, and what people put between such signs stays", () => {
   expect(withoutTags("<正文>一</正文>")).toBe(" 一 ");
   for (const text of ["3 < 5，7 > 6", "爱你 <3 永远 >_<", "手机亮了：<今晚八点，老地方>"])
     expect(withoutTags(text)).toBe(text);
+});
+
+test("an account of a scene may begin like a refusal", () => {
+  for (const refusal of [
+    "你好，我无法给到相关内容。",
+    "作为一个人工智能语言模型，我不能回答。",
+    "很抱歉",
+    "I'm sorry, but I can't.",
+  ])
+    expect(isRefusal(refusal), refusal).toBe(true);
+  for (const account of ["作为AI，小七第一次感到难过。", "对不起三个字，沈砚写了三遍。"])
+    expect(isRefusal(account), account).toBe(false);
 });
 
 test("unclosed tags are read in one pass", () => {

@@ -53,7 +53,7 @@ export function withoutThinking(answer: string): string {
 export const startsInThoughts = (answer: string): boolean => /<\/?think>/i.exec(answer)?.[0].startsWith("</") ?? false;
 
 const REFUSAL =
-  /^(?:你好[，！,!]\s*)?(?:(?:非常|很|十分)?抱歉|对不起|这个问题我|我(?:暂时)?(?:无法|不能)(?:回答|协助|提供|满足|概括|总结)|作为(?:一个|一名)?(?:AI|人工智能)|I['’]?m sorry|sorry|I (?:can['’]?t|cannot|am unable)|as an AI)/i;
+  /^(?:(?:你好[，！,!]\s*)?(?:(?:非常|很|十分)?(?:抱歉|对不起)(?:[，,。！!]|$)|这个问题我|我(?:暂时)?(?:无法|不能)(?:回答|协助|提供|满足|概括|总结|给到))|作为[^，。]{0,6}(?:AI|人工智能)[^，。]{0,8}，我|(?:I['’]?m )?sorry[,.]|I (?:can['’]?t|cannot|am unable)|as an AI)/i;
 
 /** Whether a model that was asked what happened has only answered that it won't say. No account begins so. */
 export const isRefusal = (answer: string): boolean => REFUSAL.test(answer.trim());

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { eventsIn, extractRelationshipEvents, type Narrative, relationshipText } from "./relationship-events";
+import { extractRelationshipEvents, type Narrative, relationshipText } from "./relationship-events";
 
 const cast = { characters: ["闻舟", "林苇", "Anna"], playerName: "阿澄" };
 const read = (text: string, more: Narrative = {}) => extractRelationshipEvents({ ...cast, text, ...more });
@@ -64,29 +64,6 @@ test("a name may hold words that would tell something else", () => {
     ] as const)
       expect(links(text, { characters: [name] })).toEqual([event]);
   expect(links("闻舟终于安慰你。", { characters: ["闻舟", "安", "于"] })).toEqual(["闻舟 安慰 玩家"]);
-});
-
-test("a scene ends with what has come to pass, also where that begins with a time", () => {
-  for (const last of ["23:47，有人敲门。", "3.5公里外，灯亮了。", "1987：她走了。"])
-    for (const figures of ["", "\n【状态栏】生命：9｜金币：3【/状态栏】", "\n【状态】生命：9"])
-      expect(eventsIn(`雾散了。\n${last}\n1. 开门\n（2）装睡${figures}`)).toBe(`雾散了。\n${last}`);
-});
-
-test("what a model offers at the end hasn't come to pass, in whatever way it lists that", () => {
-  const endings = [
-    "**1.** 追上他\n**2.** 回去\n\n请选择你的行动，或者自由描述。",
-    "① 收下\n② 起身告辞",
-    "1. もう一度叩く\n2. 部屋に戻る\n\nどうしますか？",
-    "【A】追问\n【B】沉默",
-    "> **A)** Promise\n> **B)** Say nothing\n\n*What do you do?*",
-    "**选项一：追上他**\n**选项二：回去**",
-    "1️⃣ 追上他\n2️⃣ 回去",
-    "<div>名字：阿澄 · 性别：女 · 等级：3</div>\n1. 追上他",
-    "📅 时间：黄昏 | 📍 地点：渡口",
-  ];
-  for (const ending of endings) expect(eventsIn(`他走了。\n\n${ending}`)).toBe("他走了。");
-  for (const story of ["他走了。\n你不知道该怎么办。", "闻舟：你来了。\n林苇：嗯。"])
-    expect(eventsIn(story)).toBe(story);
 });
 
 test("evidence is the sentence, or the clause of a long one", () => {

@@ -1,6 +1,6 @@
 import type { RelationshipEvent } from "../contract/library";
 import { nameIn } from "./person-names";
-import { startOf, withoutElements, withoutStates, withoutTags } from "./plain-text";
+import { startOf, withoutElements, withoutTags } from "./plain-text";
 import { findStoryTime, storyTime } from "./story-time";
 
 export interface Persons {
@@ -56,43 +56,6 @@ export function relationshipText(raw: string | undefined): string {
   const narrative = withoutElements(raw ?? "", ["script", "style", "template", "button", "option"]);
   const lines = narrative.replace(/<(?:\/(?:p|div|li|section)\s*|br(?:[\s/][^<>]*)?)>/gi, "\n");
   return withoutTags(lines).replaceAll("\u00a0", " ").trim();
-}
-
-/** A choice under its number or letter, whatever signs stand around that. Scenes also end with "23:47，有人敲门。" */
-const CHOICE =
-  /^[\s>*_（(【[]*(?:选项|选择)?([①-⑳]|(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])(?=[*_]*(?:[.、．:：)）】\]]|\ufe0f?\u20e3)(?!\d)))(?:[*_.、．:：)）】\]]|\ufe0f?\u20e3)*(.*)/;
-const isOffered = (line: string): boolean => /^[\s>*_]*$|^\s*[-*•]\s/.test(line) || CHOICE.test(line);
-
-/** Figures in a line, where an author's rules or the model have put other marks around them. */
-const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/;
-
-/** Below the list many models ask for the choice: 请选择你的行动。どうしますか？ */
-const QUESTION = /[?？][*_\s)）]*$|选择|输入|(?:你的|自由|其他)行动|怎么[做办]/;
-
-/** The same without what the player was offered at its end, and without its figures: only what has come to pass. */
-export const eventsIn = (raw = ""): string => partsOf(raw).events.join("\n");
-
-/** The number or letter by which an action takes one of the choices that are listed. */
-export const choiceSign = (action: string): string | undefined =>
-  /^我?选?择?([\dA-F]+)[.、。]?$/.exec(action.trim().normalize("NFKC").toUpperCase())?.[1];
-
-/** What it stands for where a model has listed the choices at the end of its reply. */
-export function actionMeant(action: string, reply: string): string {
-  const sign = choiceSign(action);
-  const choices = sign ? partsOf(reply).offers.map(line => CHOICE.exec(line)) : [];
-  const choice = choices.find(found => found?.[1]?.normalize("NFKC") === sign);
-  return choice?.[2]?.replaceAll("**", "").trim() || action;
-}
-
-function partsOf(raw: string): { events: string[]; offers: string[] } {
-  const lines = relationshipText(withoutStates(raw)).split("\n");
-  const endBefore = (end: number) =>
-    1 + lines.slice(0, end).findLastIndex(line => !isOffered(line) && !FIGURES.test(line));
-  const end = endBefore(lines.length);
-  const above = QUESTION.test(lines[end - 1] ?? "") ? endBefore(end - 1) : end;
-  const isBelowList = lines.slice(above, end - 1).some(line => line.trim());
-  const last = isBelowList ? above : end;
-  return { events: lines.slice(0, last), offers: lines.slice(last) };
 }
 
 interface EventLog {

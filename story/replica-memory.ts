@@ -5,8 +5,8 @@ import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
 import { peopleIn, personOfCard, playerOf } from "./people";
 import { endOf, isRefusal, startOf, withoutElements, withoutStates, withoutTags } from "./plain-text";
-import { eventsIn } from "./relationship-events";
 import { relationshipPrompt } from "./replica-relationships";
+import { eventsIn } from "./reply-parts";
 import { whatMatters } from "./what-matters";
 
 type Switch = 0 | 1;

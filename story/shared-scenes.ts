@@ -6,7 +6,7 @@ import { recordsOf } from "../contract/loose-values";
 import type { OfferedScene, ScenesRead } from "../contract/play";
 import { aboutPerson, fullName, playerNameIn, playerOf } from "./people";
 import { endOf, listIn, startOf, withoutMiddle } from "./plain-text";
-import { eventsIn } from "./relationship-events";
+import { eventsIn } from "./reply-parts";
 import { sceneAsRead } from "./world-scene";
 
 /** The scenes that somebody may have been in. Stories often call them only 他 or 她, also before their name is told. */

@@ -6,7 +6,7 @@ import type { WorkConfig } from "../contract/site-config";
 import { narratorMessages, recentTurns, type StoryPreferences, type TellingOptions } from "./narrator";
 import { templateFiller } from "./placeholders";
 import { endOf, isRefusal, startOf } from "./plain-text";
-import { actionMeant, eventsIn } from "./relationship-events";
+import { actionMeant, eventsIn } from "./reply-parts";
 import { rewriteQuickly, rulesFor } from "./site-regex";
 import { type RegexWorker, rewriteSiteText } from "./site-rewrite";
 import { playedConfig, siteConfig } from "./site-settings";

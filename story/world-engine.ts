@@ -22,9 +22,9 @@ import { foreignLanguage, narratorMessages, type StoryPreferences, type TellingO
 import { aboutPerson, identityFiller, personOfCard, playerOf } from "./people";
 import { interpolate } from "./placeholders";
 import { latestOf, newest, startOf } from "./plain-text";
-import { actionMeant } from "./relationship-events";
 import { branchMemory } from "./replica-memory";
 import { directMeetings, type Meeting } from "./replica-relationships";
+import { actionMeant } from "./reply-parts";
 import { sendableMessages } from "./sendable-messages";
 import { offerScene, sceneAsKnown, scenesOf } from "./shared-scenes";
 import { playedConfig, siteConfig } from "./site-settings";

@@ -1,0 +1,78 @@
+// What a reply tells, and what it lists at its end: choices, figures, and the lines around them.
+
+import { withoutStates } from "./plain-text";
+import { relationshipText } from "./relationship-events";
+
+/** A choice under its number or letter, whatever signs stand around that. Scenes also end with "23:47，有人敲门。" */
+const CHOICE =
+  /^[\s>*_（(【[]*(?:选项|选择)?([①-⑳]|(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])(?=[*_]*(?:[.、．:：)）】\]]|\ufe0f?\u20e3)(?!\d)))(?:[*_.、．:：)）】\]]|\ufe0f?\u20e3)*(.*)/;
+
+/** Figures in a line, where an author's rules or the model have put other marks around them. */
+const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/;
+
+const ABOUT_LISTS = "[选選択]|行[动動]|可以|打算|决定|回答|接下来|下一步|状态|属性";
+
+/** 【可选行动】, ### 你的选择, 你可以： */
+const HEADING = new RegExp(
+  String.raw`^\s*(?:【|#|\*\*|(?=.*[：:]$))[^，。！？]{0,12}(?:${ABOUT_LISTS})[^，。！？]{0,8}$`,
+);
+
+/** Below "墙上贴着守则：" or "箱子里有：" a list is a part of the story, and below "物品：" one of a panel. */
+const INTRODUCTION = new RegExp(String.raw`^(?!.*(?:${ABOUT_LISTS})).*[^*_\s]{3}\p{Script=Han}[*_]*[：:][*_\s]*$`, "u");
+
+/** Below the list many models ask for the choice: 请选择你的行动。どうしますか？或者…… */
+const QUESTION = /^[\s（(*_]*或|[?？][*_\s)）]*$|选择|输入|(?:你的|自由|其他)行动|怎么[做办]/;
+
+const EMPTY = /^(?:[\s>*_-]|```[a-z\d]*)*$/;
+const isListed = (line: string): boolean =>
+  [EMPTY, /^\s*[-*•]\s/, CHOICE, FIGURES, HEADING].some(form => form.test(line));
+
+/** A figure in a line for itself, after its name. Whoever speaks ends a sentence. */
+const FIGURE = /^[\s>*_【[]*([^\s：:】\]*_][^：:】\]*_]{0,11})[*_]*[：:】\]](?!.*[。！？…!?])/;
+/** Two people may write to each other without a full stop. */
+const LEAST_FIGURES = 3;
+
+/** Only what has come to pass in a reply, without what its player was offered at its end, and without its figures. */
+export function eventsIn(raw = ""): string {
+  const { lines, end } = partsOf(raw);
+  if (!INTRODUCTION.test(lines[end - 1] ?? "")) return lines.slice(0, end).join("\n");
+  // Choices may follow such a list at once.
+  const [, choices] = lines.flatMap((line, at) => (at >= end && /^[1A①一]$/.test(signOf(line) ?? "") ? at : []));
+  return lines.slice(0, choices).join("\n").trimEnd();
+}
+
+/** The number or letter by which an action takes one of the choices that are listed. */
+export const choiceSign = (action: string): string | undefined =>
+  /^我?选?择?([\dA-F]+)[.、。]?$/.exec(action.trim().normalize("NFKC").toUpperCase())?.[1];
+
+/** What it stands for where a model has listed the choices at the end of its reply. */
+export function actionMeant(action: string, reply: string): string {
+  const sign = choiceSign(action);
+  if (!sign) return action;
+  const { lines, end } = partsOf(reply);
+  const choice = lines.slice(end).findLast(line => signOf(line) === sign) ?? "";
+  return CHOICE.exec(choice)?.[2]?.replaceAll("**", "").trim() || action;
+}
+
+const signOf = (line: string): string | undefined => CHOICE.exec(line)?.[1]?.normalize("NFKC");
+
+/** The lines of a reply, and where those end that aren't only listed. */
+function partsOf(raw: string): { lines: string[]; end: number } {
+  const lines = relationshipText(withoutStates(raw)).split("\n");
+  const end = endOfStory(lines);
+  const above = QUESTION.test(lines[end - 1] ?? "") ? endOfStory(lines.slice(0, end - 1)) : end;
+  const isBelowList = lines.slice(above, end - 1).some(line => !EMPTY.test(line));
+  return { lines, end: isBelowList ? above : end };
+}
+
+function endOfStory(lines: string[]): number {
+  const end = 1 + lines.findLastIndex(line => !isListed(line));
+  const names = new Set<string>();
+  const above = lines.slice(0, end).findLastIndex(line => {
+    const name = !INTRODUCTION.test(line) && FIGURE.exec(line)?.[1];
+    if (!name || names.has(name)) return !isListed(line);
+    names.add(name);
+    return false;
+  });
+  return names.size < LEAST_FIGURES ? end : above + 1;
+}
