@@ -103,6 +103,7 @@ test("reads older Chinese files, Word files, and Markdown without its marks", as
   expect((await read("a.txt", old)).content.chapters[0]?.text).toBe("潮水");
   const marked = "> 他说：**不**要 ***回头***。A**好** *了* \n\n&emsp;&emsp;[灯](http://a.example/) ![塔](t.png)";
   expect((await read("a.md", marked)).content.chapters[0]?.text).toBe("他说：不要 回头。A好 了\n\n灯");
+  expect((await read("a.md", "雾。\n\n灯<br />塔\\\n船")).content.chapters[0]?.text).toBe("雾。\n\n灯\n塔\n船");
   const unmarked = "snow_white_07 138****8000 139****8001 3*4*5 (*￣▽￣*) ^_^ >_< *_*";
   expect((await read("a.md", unmarked)).content.chapters[0]?.text).toBe(unmarked);
 });

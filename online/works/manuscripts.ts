@@ -197,8 +197,8 @@ const EMPHASIS = new RegExp(
 
 /** No pattern looks past the next mark of its own: a file can be a single line, which would keep everybody waiting. */
 const withoutMarks = (line: string): string =>
-  // Writers indent by "&emsp;".
-  unescaped(line)
+  // Writers indent by "&emsp;", and editors break lines by "<br>" or a stroke at their end.
+  unescaped(line.replace(/<br\s*\/?>|(?<!\\)\\$/gi, "\n"))
     .trim()
     .replace(/^(?:>\s?)+/, "")
     .replace(/^(?:[-*_]\s*){3,}$/, "＊　＊　＊")
