@@ -4,7 +4,7 @@ import { nameOfStoredMedium, refuseGoneMedia, storedMediumPath } from "../../con
 import { changeTexts } from "../../contract/long-texts";
 import type { UploadAnswer } from "../../contract/studio";
 import { ServiceRefusal } from "../../service/service-request";
-import { forgetPlace } from "./photo-place";
+import { withoutPlace } from "./photo-place";
 
 export interface MediaRecords {
   media: Media;
@@ -67,15 +67,13 @@ export function readUpload(dataUrl: unknown): { kind: UploadAnswer["kind"]; data
   if (!type) throw new ServiceRefusal("请选择 PNG、JPEG、WebP、GIF、SVG、MP3、MP4 或 WebM 文件。", 415);
   const kind = type.split("/")[0] as UploadAnswer["kind"];
   if (bytes.length > limits[kind]) throw new ServiceRefusal("文件太大了。", 413);
-  // Whoever knows its name may see it.
-  if (type === "image/jpeg") forgetPlace(bytes);
-  return { kind, dataUrl: `data:${type};base64,${bytes.toString("base64")}` };
+  return { kind, dataUrl: `data:${type};base64,${base64}` };
 }
 
-/** The address under which pages load a medium. */
+/** The address under which pages load a medium. Whoever knows it may see it: a photograph doesn't tell where it was taken. */
 export function addressOf(media: Media, dataUrl: string): string {
-  const type = readDataAddress(dataUrl)?.type ?? "";
-  const name = media.nameOf(dataUrl);
+  const { type = "", base64 = "" } = readDataAddress(dataUrl) ?? {};
+  const name = media.nameOf(type === "image/jpeg" ? `data:${type};base64,${withoutPlace(base64)}` : dataUrl);
   return storedMediumPath(name, type) ?? `/assets/stored/${name}.${type === "image/svg+xml" ? "svg" : "bin"}`;
 }
 

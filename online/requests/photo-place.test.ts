@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { forgetPlace } from "./photo-place";
+import { addressOf, createMedia } from "./media";
 
 const order = { II: true, MM: false };
 
@@ -26,12 +26,15 @@ function photo(kind: keyof typeof order): Buffer {
   return Buffer.concat([head, Buffer.from("Exif\0\0"), notes, Buffer.from([0xff, 0xda, 0, 2, 7, 7, 0xff, 0xd9])]);
 }
 
-test.each(["II", "MM"] as const)("a photograph (%s) forgets where it was taken, and nothing else", kind => {
+test.each(["II", "MM"] as const)("a photograph (%s) that others can load tells nobody where it was taken", kind => {
   const taken = photo(kind);
   const place = taken.length - 8 - 24;
-  const shown = Buffer.from(taken);
-  forgetPlace(shown);
-  expect(shown).toEqual(Buffer.from(taken).fill(0, place, place + 24));
-  // Broken off anywhere, it is left as it is.
-  for (let length = 3; length < taken.length; length++) forgetPlace(taken.subarray(0, length));
+  const media = createMedia();
+  const load = (file: Buffer) => {
+    const [name = ""] = /[\da-f]{64}/.exec(addressOf(media, `data:image/jpeg;base64,${file.toString("base64")}`)) ?? [];
+    return Buffer.from(media.textOf(name)?.split(",")[1] ?? "", "base64");
+  };
+  expect(load(taken)).toEqual(Buffer.from(taken).fill(0, place, place + 24));
+  // Broken off anywhere, it is still there.
+  for (let length = 3; length < taken.length; length++) expect(load(taken.subarray(0, length))).toHaveLength(length);
 });

@@ -3,8 +3,14 @@ const PLACE = 0x8825;
 /** How many bytes a value takes, by the number of its type. */
 const sizes = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
 
-/** Takes out of a JPEG file where it was taken, which telephones write into it. How it is to be turned stays. */
-export function forgetPlace(photo: Buffer): void {
+/** A JPEG file, in base64, that doesn't tell where it was taken, which telephones write into it. How it is to be turned stays. */
+export function withoutPlace(base64: string): string {
+  const photo = Buffer.from(base64, "base64");
+  forgetPlace(photo);
+  return photo.toString("base64");
+}
+
+function forgetPlace(photo: Buffer): void {
   // The notes stand before the picture.
   for (let at = 2; photo[at] === 0xff && photo[at + 1] !== 0xda && at + 4 < photo.length; ) {
     const end = at + 2 + photo.readUInt16BE(at + 2);
