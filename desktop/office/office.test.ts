@@ -151,17 +151,6 @@ testLinks("nothing outside a granted folder is read: by links, renamed folders o
   await expect(act("gitInfo", { workspaceId })).rejects.toThrow("工作区不可用，请重新选择文件夹");
 });
 
-test("a project's own tests read what an older Chinese system has written", async () => {
-  const act = asking();
-  const workspaceId = await grant(act);
-  writeFileSync(join(project, "旧.txt"), Buffer.from([0xb3, 0xb1, 0xcb, 0xae]));
-  const tests = [{ name: "旧", file: "旧.txt", check: "excludes", expected: "潮水" }];
-  const list = join(project, "x.lttests.json");
-  writeFileSync(list, JSON.stringify({ format: "lt-project-tests", version: 1, tests }));
-  answers.push(list);
-  expect((await act("projectTests", { workspaceId })).rows).toMatchObject([{ ok: false, detail: "包含 潮水" }]);
-});
-
 testLinks("nothing is written through a link that has taken a file's place", async () => {
   const act = asking();
   const workspaceId = await grant(act);

@@ -2,7 +2,6 @@ import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { extname, join, relative, sep } from "node:path";
 import { isFilledText, isRecord, isText, isWhole, parseJson } from "../../contract/loose-values";
 import type { GitInformation, ProjectSearch, ProjectTestReport } from "../../contract/office";
-import { decodeText } from "../../contract/text-encoding";
 import type { Desktop } from "../platform/types";
 import { findInside, limitedRead, within } from "./confinement";
 import { extract, formatOf, formats, textFormats } from "./extract-text";
@@ -155,7 +154,7 @@ export async function projectTests(
   if (!chosen) return null;
   const path = await findInside(root, chosen);
   if (!path?.toLowerCase().endsWith(".lttests.json")) throw new Error("请选择当前项目内的 .lttests.json 文件");
-  const list = parseJson(decodeText(await limitedRead(path, 65_536)), notJson("测试清单"));
+  const list = parseJson(withoutMark((await limitedRead(path, 65_536)).toString("utf8")), notJson("测试清单"));
   const tests = isRecord(list) && list.format === "lt-project-tests" && list.version === 1 ? list.tests : undefined;
   if (!Array.isArray(tests) || tests.length < 1 || tests.length > 50)
     throw new Error("需要 v1 项目测试清单，每次 1 至 50 项");
@@ -187,7 +186,7 @@ async function runCheck(root: string, test: Check): Promise<Row> {
     const path = await findInside(root, file);
     if (!path || !textFormats.includes(extname(path).slice(1).toLowerCase()))
       throw new Error("文件不在授权范围或格式不支持");
-    const text = decodeText(await limitedRead(path, 512 * 1024));
+    const text = withoutMark((await limitedRead(path, 512 * 1024)).toString("utf8"));
     return { name, file, check, ...evaluate(test, text) };
   } catch (error) {
     return { name, file, check, ok: false, detail: plainMessage(error) };
@@ -208,3 +207,5 @@ function evaluate({ check, expected }: Check, text: string): Pick<Row, "ok" | "l
   if (check === "contains") return { ok: isThere, line, detail: isThere ? "找到预期文本" : `未找到 ${wanted}` };
   return { ok: !isThere, line, detail: isThere ? `包含 ${wanted}` : "未发现禁止文本" };
 }
+
+const withoutMark = (text: string): string => text.replace(/^\ufeff/, "");
