@@ -28,7 +28,7 @@ const manuscripts: [what: string, text: string, chapters: string[], filename?: s
   ],
   [
     "titles that end like sentences, and no chapter twice for a table of contents",
-    "目录\n第一章 出发！\t1\n第二章 你是谁？\t9\n第一章 出发！\n走。\n第二章 你是谁？\n我。",
+    "目录\n第一章 出发！\t1\n第二章\t你是谁？\t9\n第一章 出发！\n走。\n第二章 你是谁？\n我。",
     ["第一章 出发！", "第二章 你是谁？"],
   ],
   [
@@ -64,6 +64,7 @@ test.each(manuscripts)("finds %s", async (_, text, chapters, filename) => {
 
 const titlePages: [text: string, title: string, first: string, filename?: string][] = [
   ["盐\n\n第一章\n雾。", "盐", "第一章"],
+  ["盐\n\n第一章\n雾。", "盐", "第一章", "盐 (1).txt"],
   ["《潮汐》\n作者：林晚\n\n第一章\n雾。", "潮汐", "第一章"],
   ["潮汐\r\n林晚　著\r\n第一章\r\n雾。", "潮汐", "第一章"],
   ["给母亲\n第一章\n雾。", "盐", ""],

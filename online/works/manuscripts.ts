@@ -159,7 +159,7 @@ function takeTitlePage([front, next]: Section[], fileTitle: string): string {
   if (!front || !next || front.lines.length > LONGEST_TITLE_PAGE) return "";
   const [first = "", ...others] = front.lines.map(line => line.trim()).filter(Boolean);
   const title = /^《(.+)》$/.exec(first)?.[1] ?? first;
-  const isNamed = others.length > 0 || title !== first || title === fileTitle;
+  const isNamed = others.length > 0 || title !== first || fileTitle.includes(title);
   const isTitlePage = isNamed && title.length <= LONGEST_HEADING && others.every(line => AUTHOR.test(line));
   if (!isTitlePage) return "";
   front.lines = [];
@@ -168,9 +168,11 @@ function takeTitlePage([front, next]: Section[], fileTitle: string): string {
 
 /** A table of contents names chapters that come later, perhaps with their pages. Its own heading goes with it. */
 function withoutContents(sections: Section[]): Section[] {
-  const last = new Map(sections.map(({ title }, place) => [title, place]));
+  // Where a word processor has numbered the chapters, it puts a tab behind each number there.
+  const nameOf = (title: string) => title.replace(/\s+/g, "");
+  const last = new Map(sections.map(({ title }, place) => [nameOf(title), place]));
   const kept = sections.filter(({ title, lines }, place) => {
-    const named = Math.max(last.get(title) ?? 0, last.get(title.replace(/[\s.…·]+\d+$/, "")) ?? 0);
+    const named = Math.max(last.get(nameOf(title)) ?? 0, last.get(nameOf(title.replace(/[\s.…·]+\d+$/, ""))) ?? 0);
     return named <= place || lines.some(line => line.trim());
   });
   if (kept.length === sections.length) return kept;
