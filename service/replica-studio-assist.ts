@@ -146,6 +146,9 @@ function inForm(member: string, value: unknown): unknown {
   return member === "suggested_questions" ? readField("suggested", value) : value;
 }
 
+/** Models know these from elsewhere. Here players would read them as they stand. */
+export const NO_BLANKS = "{{user}} 和 {{char}} 不会被替换，请不要使用。";
+
 /** Without it the button of a new form leads nowhere. */
 const HANDING_IN =
   '输入项用 data-key 标识，玩家会读到这些标识，请用作品的语言写；玩家名字的标识是「名字」或 name。开始按钮执行 parent.postMessage({type:"lxy-form",data:{标识:值}},"*")。';
@@ -209,7 +212,7 @@ async function ask(
   const work = referenceOf(ctx, body);
   const [question] = asked.slice(-1);
   let notice = "";
-  const system = `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${task}`;
+  const system = `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${NO_BLANKS}${task}`;
   const answer = await ctx.api.chat({
     purpose: "create",
     connectionId: connection(ctx, body),
