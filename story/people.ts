@@ -155,14 +155,14 @@ const titles =
   );
 
 /**
- * How else a story calls its people: by the names that the author gives, and by surname and title. What could mean
- * several of them means none; the player's name counts too.
+ * How else a story calls its people: by the names that the author gives, and by surname and title, though nobody calls 周婆婆
+ * 周先生. What could mean several of them means none; the player's name counts too.
  */
 export function otherNames(people: Character[], playerName: string): Map<string, string> {
   const meant = new Map<string, Set<string>>();
   const add = (alias: string, name: string) => meant.set(alias, (meant.get(alias) ?? new Set()).add(name));
   const addTitles = (name: string) => {
-    const surname = surnameOf(name);
+    const surname = !/[婆奶爷伯婶嫂]$/.test(name) && surnameOf(name);
     if (surname) for (const title of titles) add(surname + title, name);
   };
   addTitles(playerName.trim());
