@@ -119,8 +119,9 @@ test.each(kinds)("the narrator of %s is told again what an action names of long 
   expect(told(action)).toMatch(scene);
   expect(told(action, 90, { summary: "上岸。", room: 1000 })).toMatch(scene);
   expect(told("继续往前走")).toBe("继续往前走");
-  // Here a line tells of each turn.
-  expect(told(action, 60)).toBe(action);
+  expect(told(action, 20), "a line tells how the scene begins and ends").toMatch(scene);
+  scenes[3] = { action: "走到栈桥", text: "林苇塞给你一把铜钥匙。" };
+  expect(told(action, 20), "a line tells all of it").toBe(action);
 });
 
 const lore = Array.from("子丑寅卯辰巳午未申酉戌亥", sign => {

@@ -156,7 +156,7 @@ export function narratorMessages(
     isOrdered ? "" : before.text,
     loreAt("pre"),
     // Changes with each action. Before the dialogue, it would make a service on this machine read all of that anew.
-    passagesNamed(turns, firstTold, query, room / 4),
+    passagesNamed(turns, firstTold, query, room / 4, digest),
     query,
     isOrdered ? "" : after.text,
     loreAt("post"),
@@ -265,12 +265,12 @@ function lineOf({ title, action, text }: Turn, place: number, passage = inShort(
 }
 
 /**
- * What the story told of things that an action names, word for word, once there are turns of which no line tells: the
- * passages that know most of them. Where more than three know as much, it isn't clear which are meant.
+ * What the story told of things that an action names, word for word, unless the digest does: the passages that know most of
+ * them. Where more than three know as much, it isn't clear which are meant.
  */
-function passagesNamed(turns: Turn[], end: number, action: string, room: number): string {
+function passagesNamed(turns: Turn[], end: number, action: string, room: number, digest: string): string {
   const longest = Math.floor(Math.min(300, room / 2));
-  if (end <= MOST_LINES || longest < 50) return "";
+  if (longest < 50) return "";
   // What a player does again and again, such as 继续, names nothing.
   const scenes = turns.map((turn, at) => ({ turn, at, text: `${turn.action}\n${turn.text}` }));
   const terms = rareTerms(action, scenes, ({ text }) => text);
@@ -279,12 +279,15 @@ function passagesNamed(turns: Turn[], end: number, action: string, room: number)
   const passages = scenes
     .slice(0, end)
     .filter(scene => meant.has(scene))
-    .flatMap(({ turn, at }) => piecesOf(eventsIn(turn.text), longest).map(text => ({ turn, at, text })))
+    .flatMap(({ turn, at }) => {
+      const story = eventsIn(turn.text).replace(/\s+/g, " ");
+      return piecesOf(story, longest).map(text => ({ turn, at, text: text.trim() }));
+    })
     .map(passage => ({ ...passage, known: named.filter(term => passage.text.includes(term)).length }));
   const [, , , fourth = 0] = passages.map(({ known }) => known).sort((one, other) => other - one);
   const lines = passages
-    .filter(({ known }) => known >= TERMS_OF_A_WORD && known > fourth)
-    .map(({ turn, at, text }) => lineOf(turn, at + 1, text.trim()));
+    .filter(({ known, text }) => known >= TERMS_OF_A_WORD && known > fourth && !digest.includes(text))
+    .map(({ turn, at, text }) => lineOf(turn, at + 1, text));
   const told = whatMatters(lines, [named.join("，")], room, String).join("\n");
   return told && `（行动里说到的，以前是这样写的，后来可能又变了：\n${told}）`;
 }

@@ -32,9 +32,10 @@ test("a list that the story introduces is a part of it, and not the choices behi
     "你掀开箱盖，里面有：\n- 一把铜钥匙\n- 半块玉佩",
     "她念出结果：\n闻舟：3票\n林苇：1票\n阿澄：0票",
   ];
-  for (const story of stories) expect(eventsIn(story)).toBe(story);
-  const [rules = ""] = stories;
-  const reply = `${rules}\n\n1. 应门\n2. 装睡`;
-  expect(eventsIn(reply)).toBe(rules);
-  expect(actionMeant("1", reply)).toBe("应门");
+  for (const story of stories) {
+    expect(eventsIn(story)).toBe(story);
+    const reply = `${story}\n\n1. 应门\n2. 装睡`;
+    expect(eventsIn(reply)).toBe(story);
+    expect(actionMeant("1", reply)).toBe("应门");
+  }
 });

@@ -37,8 +37,12 @@ export function eventsIn(raw = ""): string {
   const { lines, end } = partsOf(raw);
   if (!INTRODUCTION.test(lines[end - 1] ?? "")) return lines.slice(0, end).join("\n");
   // Choices may follow such a list at once.
-  const [, choices] = lines.flatMap((line, at) => (at >= end && /^[1A①一]$/.test(signOf(line) ?? "") ? at : []));
-  return lines.slice(0, choices).join("\n").trimEnd();
+  const list = lines.findIndex((line, at) => at >= end && !EMPTY.test(line));
+  const choices = lines.findIndex((line, at) => at > list && /^[1A①一]$/.test(signOf(line) ?? ""));
+  return lines
+    .slice(0, choices < 0 ? lines.length : choices)
+    .join("\n")
+    .trimEnd();
 }
 
 /** The number or letter by which an action takes one of the choices that are listed. */
