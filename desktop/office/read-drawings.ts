@@ -3,14 +3,14 @@ import { readParts } from "./office-archive";
 import { readTargets, readXml } from "./read-xml";
 import { createSigns } from "./word-signs";
 
-/** The members with charts and diagrams. Where one can't be read, a file is read without them. */
+/** The members with charts, diagrams and speakers' notes. Where one can't be read, a file is read without them. */
 export const readDrawn = (bytes: Buffer): Promise<Map<string, Buffer>> =>
   readParts(
     bytes,
-    /^(?:ppt|word)\/(?:(?:slides\/)?_rels\/(?:slide|document)\d*\.xml\.rels|charts\/chart\d*\.xml|diagrams\/data\d*\.xml)$/,
+    /^(?:ppt|word)\/(?:(?:slides\/)?_rels\/(?:slide|document)\d*\.xml\.rels|charts\/chart\d*\.xml|diagrams\/data\d*\.xml|notesSlides\/notesSlide\d*\.xml)$/,
   ).catch(() => new Map());
 
-/** What the charts and diagrams say that a slide or document shows, by their ids in it. */
+/** What the charts and diagrams say that a slide or document shows, by their ids in it, and a speaker's notes. */
 export async function readDrawings(drawn: Map<string, Buffer>, owner: string): Promise<Map<string, string[]>> {
   const drawings = new Map<string, string[]>();
   for (const [id, member] of await readTargets(drawn, owner)) {
@@ -45,10 +45,12 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
   let row = 0;
   let cell = 0;
   let above = "";
+  let isPageNumber = false;
   await readXml(xml, {
     skip: ["mc:Fallback"],
     open({ name, attributes }) {
       if (name === "a:p") paragraphs.push("");
+      else if (name === "a:fld") isPageNumber = attributes.type === "slidenum";
       else if (name === "a:br") write(" ");
       else if (name === "a:tr") row = paragraphs.length;
       else if (name === "a:tc") {
@@ -57,9 +59,10 @@ export async function readShapes(xml: Buffer, drawings = new Map<string, string[
       } else for (const text of takeDrawing(drawings, attributes)) paragraphs.push(text);
       write(signs.open(name, attributes));
     },
-    text: (text, name) => (name === "a:t" || name === "m:t") && write(text),
+    text: (text, name) => (name === "a:t" || name === "m:t") && !isPageNumber && write(text),
     close(name) {
       write(signs.close(name));
+      if (name === "a:fld") isPageNumber = false;
       if (name === "a:tc") {
         cell = join(cell, " ");
         write(above);

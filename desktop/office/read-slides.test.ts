@@ -56,3 +56,13 @@ test("a slide's words are read as they look, and its formulas in one line", asyn
   });
   expect(await extract(deck, "a.pptx")).toBe("第 1 页\n~~100~~200 元\n✓防水 → 灯\n20±2 mm，成本 ↓5%\n(1)/(2)");
 });
+
+test("what a speaker has noted follows the slide, without its number", async () => {
+  const number = '<a:p><a:fld type="slidenum"><a:t>1</a:t></a:fld></a:p>';
+  const deck = await archive({
+    "ppt/slides/slide1.xml": `<p:sld><a:p><a:t>潮位</a:t></a:p>${number}</p:sld>`,
+    "ppt/slides/_rels/slide1.xml.rels": `<Relationships><Relationship Id="R1" Target="../notesSlides/notesSlide1.xml"/></Relationships>`,
+    "ppt/notesSlides/notesSlide1.xml": `<p:notes><a:p><a:t>先说夜班。</a:t></a:p>${number}</p:notes>`,
+  });
+  expect(await extract(deck, "a.pptx")).toBe("第 1 页\n潮位\n备注：\n先说夜班。");
+});

@@ -10,7 +10,7 @@ const HEAD = 4096;
 
 const DECK = "ppt/presentation.xml";
 
-/** A paragraph a line, or a row of a table, below the number of its slide. */
+/** A paragraph a line, or a row of a table, below the number of its slide. What its speaker has noted follows. */
 export async function readSlides(bytes: Buffer): Promise<string> {
   const parts = await readParts(
     bytes,
@@ -21,8 +21,11 @@ export async function readSlides(bytes: Buffer): Promise<string> {
   for (const [number, name] of await slidesOf(parts)) {
     const xml = parts.get(name) ?? Buffer.of();
     const mark = HIDDEN.test(xml.toString("utf8", 0, HEAD)) ? "（隐藏）" : "";
-    const shapes = await readShapes(xml, await readDrawings(drawn, name));
-    pages.push([`第 ${number} 页${mark}`, ...shapes].join("\n"));
+    const drawings = await readDrawings(drawn, name);
+    const shapes = await readShapes(xml, drawings);
+    // Nothing on the slide refers to them.
+    const notes = [...drawings.values()].flat();
+    pages.push([`第 ${number} 页${mark}`, ...shapes, ...(notes.length > 0 ? ["备注：", ...notes] : [])].join("\n"));
   }
   return markStruck(pages.join("\n"));
 }
