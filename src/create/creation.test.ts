@@ -356,6 +356,10 @@ test("a playthrough moves to another version only when nothing that it has seen 
   save.localCharacters = [{ id: "narrative:船工", name: "船工" }];
   save.turns[0]?.encounters.push("narrative:船工");
   expect(movedSave(save, next).localCharacters).toEqual(save.localCharacters);
+  // Its scenes go on to call somebody by the name that an author has changed.
+  const [before] = book.characters;
+  Object.assign(next.characters[0] ?? {}, { name: "闻帆", aliases: ["阿帆"] });
+  expect(movedSave(save, next).book.characters[0]?.aliases).toEqual(["阿帆", before?.name]);
   expect((save as Save).version).toBe("1.0.0");
 });
 

@@ -146,10 +146,21 @@ export function movedSave(save: Save, book: Book): Save {
     ...cloneTree(save),
     id: uid("save"),
     version: book.version,
-    book: cloneTree(book),
+    book: withFormerNames(book, save.book),
     name: `${save.name} · v${book.version}`,
     createdAt: now,
     updatedAt: now,
     parent: { saveId: save.id, turnId: latestTurn(save).id, name: save.name },
   };
+}
+
+/** What has been played calls people by the names that they had then. */
+function withFormerNames(book: Book, before: Book): Book {
+  const edition = cloneTree(book);
+  const names = new Set(edition.characters.map(({ name }) => name));
+  for (const person of edition.characters) {
+    const { name } = before.characters.find(({ id }) => id === person.id) ?? person;
+    if (!names.has(name) && !person.aliases?.includes(name)) person.aliases = [...(person.aliases ?? []), name];
+  }
+  return edition;
 }
