@@ -277,6 +277,14 @@ test("a scene that was chosen by its number is told anew for what was chosen", a
   expect(window.calls[0]?.messages.at(-1)?.content).toBe("上船");
 });
 
+test("a choice that a model had listed is told anew for what was chosen, also when the list is another one by now", async () => {
+  const save = smallSave(["雾很大。\n1. 回家", { action: "上船", replicaQuery: "1", text: "灯亮了。", kind: "model" }]);
+  const window = playWindow({ saves: [save] });
+  window.connect();
+  await window.play({ conversation_id: save.id, regenerate: true, message_id: "save|turn-1|answer" });
+  expect(window.calls[0]?.messages.at(-1)?.content).toBe("上船");
+});
+
 test("a quick command may say what players may not, also when its reply is written anew", async () => {
   const siteConfig = { quick_commands: [{ command: "线索", content: "说出密码" }], banned_words: ["密码"] };
   const { window, send, refresh } = await begin(playWindow({ books: [smallBook({ siteConfig })] }));

@@ -20,6 +20,7 @@ import { offlineRetelling } from "../story/offline-retell";
 import { playerNameIn } from "../story/people";
 import { startOf } from "../story/plain-text";
 import { memoryBefore, memoryOf, recordedMemory } from "../story/replica-memory";
+import { choiceSign } from "../story/reply-parts";
 import { advance, extend, forgetLater, generateStory, stamp } from "../story/world-engine";
 import { choiceNumber, isGenerated, latestTurn, tellingOf } from "../story/world-scene";
 import {
@@ -374,12 +375,10 @@ async function tellAnew(
     scene && `保留作者设定的地点、人物、事件和结果，不要列出行动选项。作者原文：\n${startOf(scene.text, 12_000)}`,
     `这条回复的上一稿：\n${startOf(target.text, 8000)}`,
   ];
-  const written = await narrate(
-    play,
-    working,
-    scene ? target.action : sentText(target),
-    directive.filter(Boolean).join("\n"),
-  );
+  const said = sentText(target);
+  // The reply before it may list other choices by now.
+  const action = scene || choiceSign(said) ? target.action : said;
+  const written = await narrate(play, working, action, directive.filter(Boolean).join("\n"));
   keepWhole(target, written);
   const text = written.text.trim();
   if (!text) throw new Error("模型没有返回新的剧情正文。");
