@@ -105,7 +105,8 @@ test("reads older Chinese files, Word files, and Markdown without its marks", as
   const marked = "> 他说：**不**要 ***回头***。A**好** *了* \n\n&emsp;&emsp;[灯](http://a.example/) ![塔](t.png)";
   expect((await read("a.md", marked)).content.chapters[0]?.text).toBe("他说：不要 回头。A好 了\n\n灯");
   expect((await read("a.md", "雾。\n\n灯<br />塔\\\n船")).content.chapters[0]?.text).toBe("雾。\n\n灯\n塔\n船");
-  const unmarked = "snow_white_07 138****8000 139****8001 3*4*5 (*￣▽￣*) ^_^ >_< *_*";
+  const unmarked =
+    "snow_white_07 138****8000 139****8001 3*4*5 (*￣▽￣*) ^_^ >_< *_* \\(^o^)/ _(:з」∠)_ (´・ω・`) ____年";
   expect((await read("a.md", unmarked)).content.chapters[0]?.text).toBe(unmarked);
 });
 
@@ -132,7 +133,13 @@ test("says so when a Word file has footnotes, which don't come in", async () => 
 
 test("a file that is one long line keeps nobody waiting", async () => {
   const length = 200_000;
-  for (const text of [`# a${" ".repeat(length)}b`, "_a ".repeat(length / 3), "[".repeat(length)])
+  for (const text of [
+    `# a${" ".repeat(length)}b`,
+    "_a ".repeat(length / 3),
+    "[".repeat(length),
+    "a@".repeat(length),
+    "www.".repeat(length),
+  ])
     expect((await read("a.md", text)).content.chapters).toHaveLength(1);
 }, 5000);
 

@@ -1,5 +1,6 @@
-import { beforeFaceMark, behindFaceMark, faceBetweenStars, hidingStars } from "../../contract/face-signs";
+import { Lexer, Marked, type Token } from "marked";
 import { type Fields, textOf } from "../../contract/loose-values";
+import { markdownRules } from "../../contract/markdown-rules";
 import { unescaped } from "../../contract/sign-names";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
 import {
@@ -191,20 +192,26 @@ function paragraphs(lines: string[], format: string): string {
   return body.replace(areParagraphs ? /\n+/g : /\n{3,}/g, "\n\n");
 }
 
-/** A single star or a stroke within a word is no mark, as in "3*4" and "snow_white". */
-const EMPHASIS = new RegExp(
-  String.raw`(?<![*_])(?!${hidingStars}|\*${faceBetweenStars}|(?<=${beforeFaceMark})[*_]${behindFaceMark})(\*{2,3}|(?<!\w)(?:\*|_{1,3})|~~|\x60)(?=\S)((?:(?!\1).)+)(?<=\S)\1`,
-  "gu",
-);
+const markdown = new Marked({ tokenizer: markdownRules });
 
-/** No pattern looks past the next mark of its own: a file can be a single line, which would keep everybody waiting. */
-const withoutMarks = (line: string): string =>
+/** The end of each is looked for among all the others, and a file can be a single line. */
+const MARK = /[*_~`[\\<@]/;
+const MOST_MARKS = 500;
+
+function withoutMarks(written: string): string {
   // Writers indent by "&emsp;", and editors break lines by "<br>" or a stroke at their end.
-  unescaped(line.replace(/<br\s*\/?>|(?<!\\)\\$/gi, "\n"))
+  const line = unescaped(written.replace(/<br\s*\/?>|(?<!\\)\\$/gi, "\n"))
     .trim()
     .replace(/^(?:>\s?)+/, "")
     .replace(/^(?:[-*_]\s*){3,}$/, "＊　＊　＊")
-    .replace(/!\[[^[\]]*\]\([^)[]*\)/g, "")
-    .replace(/\[([^[\]]+)\]\([^)[]*\)/g, "$1")
-    .replace(EMPHASIS, "$2")
-    .replace(/\\([\\`*_{}[\]()#+.!>~-])/g, "$1");
+    .replace(/!\[[^[\]]*\]\([^)[]*\)/g, "");
+  const { length } = line.split(MARK, MOST_MARKS);
+  return length > 1 && length < MOST_MARKS ? wordsIn(Lexer.lexInline(line, markdown.defaults)) : line;
+}
+
+const wordsIn = (tokens: Token[]): string =>
+  tokens
+    .map(token =>
+      "tokens" in token && token.tokens ? wordsIn(token.tokens) : "text" in token ? token.text : token.raw,
+    )
+    .join("");
