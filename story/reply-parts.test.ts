@@ -22,7 +22,11 @@ test("what a model offers at the end hasn't come to pass, in whatever way it lis
     "```\n时间：黄昏\n地点：渡口\n好感：35\n```",
   ];
   for (const ending of endings) expect(eventsIn(`他走了。\n\n${ending}`)).toBe("他走了。");
-  for (const story of ["他走了。\n你不知道该怎么办。", "闻舟：你来了。\n林苇：嗯。"])
+  for (const story of [
+    "他走了。\n你不知道该怎么办。",
+    "闻舟：你来了。\n林苇：嗯。",
+    "群里亮了。\n闻舟：到了没\n林苇：在路上\n阿澄：快点",
+  ])
     expect(eventsIn(story)).toBe(story);
 });
 

@@ -5,7 +5,7 @@ import { relationshipText } from "./relationship-events";
 
 /** A choice under its number or letter, whatever signs stand around that. Scenes also end with "23:47，有人敲门。" */
 const CHOICE =
-  /^[\s>*_（(【[]*(?:选项|选择)?([①-⑳]|(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])(?=[*_]*(?:[.、．:：)）】\]]|\ufe0f?\u20e3)(?!\d)))(?:[*_.、．:：)）】\]]|\ufe0f?\u20e3)*(.*)/;
+  /^[\s>*_（(【[]*(?:选项|选择|行动)?([①-⑳]|(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])(?=[*_]*(?:[.、．:：)）】\]]|\ufe0f?\u20e3)(?!\d)))(?:[*_.、．:：)）】\]]|\ufe0f?\u20e3)*(.*)/;
 
 /** Figures in a line, where an author's rules or the model have put other marks around them. */
 const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/;
@@ -28,9 +28,10 @@ const isListed = (line: string): boolean =>
   [EMPTY, /^\s*[-*•]\s/, CHOICE, FIGURES, HEADING].some(form => form.test(line));
 
 /** A figure in a line for itself, after its name. Whoever speaks ends a sentence. */
-const FIGURE = /^[\s>*_【[]*([^\s：:】\]*_][^：:】\]*_]{0,11})[*_]*[：:】\]](?!.*[。！？…!?])/;
-/** Two people may write to each other without a full stop. */
-const LEAST_FIGURES = 3;
+const FIGURE = /^[\s>*_【[]*[^\s：:】\]*_][^：:】\]*_]{0,11}[*_]*[：:】\]](?!.*[。！？…!?])/;
+/** Several people may write to each other without a full stop. */
+const USUAL_FIGURE =
+  /^.{0,9}(?:时间|时刻|日期|地点|位置|天气|状态|心情|好感|生命|体力|理智|金币|物品|任务|等级|HP|Time|Location)/;
 
 /** Only what has come to pass in a reply, without what its player was offered at its end, and without its figures. */
 export function eventsIn(raw = ""): string {
@@ -71,12 +72,7 @@ function partsOf(raw: string): { lines: string[]; end: number } {
 
 function endOfStory(lines: string[]): number {
   const end = 1 + lines.findLastIndex(line => !isListed(line));
-  const names = new Set<string>();
-  const above = lines.slice(0, end).findLastIndex(line => {
-    const name = !INTRODUCTION.test(line) && FIGURE.exec(line)?.[1];
-    if (!name || names.has(name)) return !isListed(line);
-    names.add(name);
-    return false;
-  });
-  return names.size < LEAST_FIGURES ? end : above + 1;
+  const isFigure = (line: string) => FIGURE.test(line) && !INTRODUCTION.test(line);
+  const above = 1 + lines.slice(0, end).findLastIndex(line => !isListed(line) && !isFigure(line));
+  return lines.slice(above, end).some(line => USUAL_FIGURE.test(line)) ? above : end;
 }
