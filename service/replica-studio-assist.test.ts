@@ -21,7 +21,11 @@ const fills: [field: string, answer: string, outcome: unknown][] = [
     JSON.stringify({ world: [...Array.from("一二三四五六七八九十", entry), { name: "空" }] }),
     Array.from("一二三四五六七八", name => ({ name, keywords: "雾，港", content: "常年有雾。" })),
   ],
-  ["suggested", "1. 上船\n2、问路\n\n3. 等雾散\n4. 敲钟\n5. 喊人\n6. 睡觉", ["上船", "问路", "等雾散", "敲钟", "喊人"]],
+  [
+    "suggested",
+    "1. 上船\n2、问路\n\n3. 等雾散\n1.8 米的浪？\n5. 喊人\n6. 睡觉",
+    ["上船", "问路", "等雾散", "1.8 米的浪？", "喊人"],
+  ],
   ["summary", '```json\n{"value":" 雾里的信。 "}\n```', "雾里的信。"],
   ["all", '{"payload":{"name":"雾港","summary":7}}', { name: "雾港" }],
   ["summary", '{"value":"雾里\n有信。",\n}', "雾里\n有信。"],

@@ -300,19 +300,23 @@ function readField(name: AssistField, value: unknown): unknown {
     const written = entries.filter(({ name, content }) => name.trim() && content.trim());
     return written.length > 0 ? written.slice(0, 8) : undefined;
   }
-  if (name === "suggested" && (Array.isArray(value) || typeof value === "string")) {
-    const lines = (typeof value === "string" ? value.split("\n") : value)
-      .map(line =>
-        startOf(textOf(line), 500)
-          .replace(/^\s*\d+[.、]/, "")
-          .trim(),
-      )
-      .filter(Boolean);
-    return lines.length > 0 ? lines.slice(0, 5) : undefined;
+  if (name === "suggested") {
+    const questions = questionsIn(value);
+    return questions.length > 0 ? questions.slice(0, 5) : undefined;
   }
   const text = typeof value === "object" ? inLines(value) : value;
   return isFilled(text) ? text.trim() : undefined;
 }
+
+/** A list, or lines, which many models number. */
+export const questionsIn = (value: unknown): string[] =>
+  (typeof value === "string" ? value.split("\n") : [value].flat())
+    .map(line =>
+      startOf(textOf(line), 500)
+        .replace(/^\s*\d+[.、](?!\d)/, "")
+        .trim(),
+    )
+    .filter(Boolean);
 
 const isFilled = (value: unknown): value is string => isFilledText(value, Number.POSITIVE_INFINITY);
 

@@ -10,7 +10,7 @@ import { option, selectField } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { ENTRIES, fieldsIn, NO_BLANKS, storyOf, tellWork } from "../../service/replica-studio-assist";
+import { ENTRIES, fieldsIn, NO_BLANKS, questionsIn, storyOf, tellWork } from "../../service/replica-studio-assist";
 import { jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
@@ -48,11 +48,8 @@ export function proposal(raw: string, target: string, notice = ""): Proposal {
     const value = values[name];
     if (target !== "all" && target !== name) continue;
     if (name === "suggested") {
-      const texts = [value]
-        .flat()
-        .map(textOf)
-        .filter(text => text.trim());
-      if (texts.length > 0) found.suggested = texts.slice(0, 10).map(text => startOf(text, 500));
+      const questions = questionsIn(value);
+      if (questions.length > 0) found.suggested = questions.slice(0, 10);
     } else if (name === "world") {
       const rows = recordsOf([value].flat()).filter(row => textOf(row.name).trim() && inLines(row.content).trim());
       if (rows.length > 0) found.world = rows.slice(0, 40).map(worldRow);

@@ -444,7 +444,7 @@ const sourceInstruction = (task: OfficeTask): string =>
  * For whoever writes the deliverable: where it has no headings, all that was meant for several slides comes onto one, and what
  * a model says to its user would stand in the exported file.
  */
-const DELIVERABLE = "演示稿的每一页以 Markdown 标题开始。回答会原样交付，正文之外不写说明。";
+const DELIVERABLE = "演示稿的每一页以 Markdown 标题开始，标题不写页码。回答会原样交付，正文之外不写说明。";
 
 /** The materials that a bot gets, each with its place in the task. */
 const sourcesOf = ({ sources }: OfficeTask, { sourceIds }: BotSnapshot): (TaskSource & { sourceIndex: number })[] =>
