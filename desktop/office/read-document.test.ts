@@ -182,3 +182,8 @@ test("a Word document that was saved on the web", async () => {
   const book = await archive({ "word/document2.xml": "<w:p><w:t>潮</w:t></w:p>" });
   expect(await extract(book, "a.docx")).toBe("潮");
 });
+
+test("a Word document that only holds a web page is refused, not taken for an empty one", async () => {
+  const document = await word('<w:altChunk r:id="htmlChunk"/><w:sectPr/>');
+  await expect(extract(document, "a.docx")).rejects.toThrow("请用 Word 打开它，另存后重试。");
+});

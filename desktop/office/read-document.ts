@@ -29,6 +29,9 @@ const UNREAD = ["mc:Fallback", "w:rt", "w:tabs", "w:del", "w:moveFrom", "w:pPrCh
 /** To notes and remarks. */
 const REFERENCES = new Set(["w:footnoteReference", "w:endnoteReference", "w:commentReference"]);
 
+/** Editors on the web put a whole page into the file, and leave it to Word to read it. */
+const EMBEDDED_PAGE = "这个 Word 文件的正文是嵌入的网页。请用 Word 打开它，另存后重试。";
+
 interface Paragraph {
   text: string;
   /** Of a heading, from 1. */
@@ -93,7 +96,8 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
         const margin = notes.get(members.get(attributes["r:id"] ?? "") ?? "") ?? "";
         if (attributes["w:type"] === "first") firsts.set(name, margin);
         else if (attributes["w:type"] === "default") margins.add(margin);
-      } else if (name === "w:titlePg" && isOn(value)) for (const margin of firsts.values()) margins.add(margin);
+      } else if (name === "w:altChunk") throw new Error(EMBEDDED_PAGE);
+      else if (name === "w:titlePg" && isOn(value)) for (const margin of firsts.values()) margins.add(margin);
       else if (place && paragraph) {
         readPlace(place, name, value);
         if (name === "w:del" || name === "w:moveFrom") paragraph.isOpenEnded = true;
