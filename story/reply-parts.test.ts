@@ -40,6 +40,6 @@ test("a list that the story introduces is a part of it, and not the choices behi
     expect(eventsIn(story)).toBe(story);
     const reply = `${story}\n\n1. 应门\n2. 装睡`;
     expect(eventsIn(reply)).toBe(story);
-    expect(actionMeant("1", reply)).toBe("应门");
+    for (const action of ["1", "选项 1", "我选１。"]) expect(actionMeant(action, reply)).toBe("应门");
   }
 });

@@ -48,7 +48,7 @@ export function eventsIn(raw = ""): string {
 
 /** The number or letter by which an action takes one of the choices that are listed. */
 export const choiceSign = (action: string): string | undefined =>
-  /^我?选?择?([\dA-F]+)[.、。]?$/.exec(action.trim().normalize("NFKC").toUpperCase())?.[1];
+  /^(?:我?选[择项]?)?\s*([\dA-F]+)[.、。]?$/.exec(action.trim().normalize("NFKC").toUpperCase())?.[1];
 
 /** What it stands for where a model has listed the choices at the end of its reply. */
 export function actionMeant(action: string, reply: string): string {
