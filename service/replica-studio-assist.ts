@@ -103,7 +103,7 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
   if (!history.at(-1)?.content.trim()) throw new Error("请先输入希望修改的内容。");
   const task =
     "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。创作者填入以前只看得到 reply，请在里面说清会改成什么。表单使用 form_html 给出完整 HTML，保留输入字段标识。" +
-    (field === "form" ? HANDING_IN : FORMS + ENTRIES);
+    (field === "form" ? HANDING_IN : FORMS + CHANGES);
   const { text, notice, ...answer } = await ask(ctx, body, signal, task, history);
   const found = (field === "form" && !notice && codeIn(text, answer.found)) || answer.found;
 
@@ -124,8 +124,12 @@ const READY = "方案已生成，可检查后填入。";
 
 const FORMS = "字段使用给定英文键，suggested 是字符串数组，world 是条目数组。";
 
-/** Whoever writes all entries again changes those too that nobody has asked about, or doesn't come to the end. */
-export const ENTRIES = "world 只写新增和改动的条目，其余保持原样；改动时沿用原来的 name。";
+/**
+ * What is written takes the place of what stood there. Whoever writes all entries again changes those too that nobody has asked
+ * about, or doesn't come to the end.
+ */
+export const CHANGES =
+  "改动的文字字段写出全文，不省略未改的部分。world 只写新增和改动的条目，其余保持原样；改动时沿用原来的 name。";
 
 /** Asked about code, many answer with code beside a record, or in one that its quotes have broken. */
 function codeIn(text: string, found: unknown): Fields | undefined {
@@ -218,7 +222,8 @@ async function ask(
     connectionId: connection(ctx, body),
     signal,
     onCut: cut => (notice = cutText(cut, "模型的回答")),
-    maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
+    // A long prompt comes back whole, however little of it is to change.
+    maxTokens: (field === "form" || textOf(work[field]).length > 4000 ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
     ...inAnyRoom(room => [
       { role: "system", content: system },
       { role: "user", content: `已有作品设定：\n${tellWork(work, field, question?.content, room)}` },

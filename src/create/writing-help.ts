@@ -223,4 +223,4 @@ function passageIn(target: HelpTarget, last?: Passage): Passage {
 }
 
 const roleFor = (book: Book): string =>
-  `你是互动小说作者的${foreignLanguage(book) || "中文"}写作助手。根据给定场景与作者要求提出可直接采用的正文，保留角色和剧情事实。`;
+  `你是互动小说作者的${foreignLanguage(book) || "中文"}写作助手。根据给定场景与作者要求提出可直接采用的正文，保留角色和剧情事实。只写一份正文，不加说明。`;
