@@ -16,6 +16,7 @@ const replies: [text: string, markup: string][] = [
   ["<h1>一</h1><h2>二</h2><div>三<br>四</div>", "<p>一</p><h2>二</h2><div><p>三</p><p>四</p></div>"],
   ["<p>&lt;script&gt;</p>\n<ul>\n<li>灯</li>\n</ul>", "<p>&lt;script&gt;</p><ul>\n<li>灯</li>\n</ul>"],
   ["&emsp;&emsp;雾起。", "<p>雾起。</p>"],
+  ["若a<b，b<c 则 a<c。", "<p>若a&lt;b，b&lt;c 则 a&lt;c。</p>"],
   ["号码138****8000和139****8001", '<p class="ragged">号码138****8000和139****8001</p>'],
   ["好呀*^_^* *挥手*", "<p>好呀*^_^* <em>挥手</em></p>"],
   ["  \n ", ""],

@@ -97,8 +97,9 @@ function code({ label, body }: CodeBlock, hasWidget: boolean): Markup | false {
   );
 }
 
+/** It ends, or is still arriving. "a<b，b<c" would take all the rest along. */
 const markupTag =
-  /<(?:html|p|div|details|table|button|input|form|article|script|style|h[1-6]|br|strong|em|b|i|span|ul|ol|blockquote)(?![\w-])/i;
+  /<(?:html|p|div|details|table|button|input|form|article|script|style|h[1-6]|br|strong|em|b|i|span|ul|ol|blockquote)(?=[\s/>])(?:[^<>]*>|[\s!-~]*$)/i;
 
 const prose = (text: string): Markup =>
   markupTag.test(text) && !hasRunawayTags(text) ? reducedMarkup(text) : marked(text);
