@@ -3,7 +3,7 @@
 const surnames =
   "赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜谢邹喻柏窦章云苏潘葛奚范彭郎鲁韦昌马苗凤花方俞任袁柳鲍史唐费薛雷贺倪汤滕殷罗毕郝安常傅卞齐康伍余顾孟平黄穆萧尹姚邵湛汪祁毛禹狄贝明臧计伏戴谈宋庞熊纪舒屈项祝董梁杜阮蓝闵席季贾路江童颜郭梅林钟徐邱骆高夏蔡田樊胡凌霍虞万柯卢莫石崔龚程陆翁段巫卓申韩白叶司黎薄燕闻楚洛程";
 /** In "周野没告诉你" and "遇见周野时" they don't belong to the name. */
-const behindName = "[地没不还就只都先才再仍竟倒总会能便也很忙急笑请让叫派用他她它你我这那谁时后前]";
+const behindName = "(?:[地没不还就只都先再仍竟倒总会能便也很忙急他她它你我这那谁时前]|(?<![皇太秀])[后才])";
 const chineseName = `(欧阳|上官|司马|诸葛|慕容|南宫|[${surnames}])\\p{Script=Han}(?:(?!${behindName})\\p{Script=Han})?`;
 const wholeChineseName = new RegExp(`^${chineseName}$`, "u");
 const leadingChineseName = new RegExp(`^${chineseName}(?=[时后]?(?:$|[\\s，。！？；、“”「」]))`, "u");
@@ -23,7 +23,7 @@ const notInName = /[的了是给已被把向在和却又正对]/;
 
 /** Places and things, by a last character that hardly any given name ends in; also with a place beside or in them. */
 const thing =
-  /[礁岛港湾滩堤坝洞坑井阶碑牌像板砖瓦墙壁门窗屋室厅馆店铺塔庙寺墓坟站场院街巷村船艇舱车桌椅凳柜箱盒袋杯碗盘壶瓶罐锅匙灯烛票毯纸壳边旁外上下面角层丛堆片块们][上下里中内外前后旁边]?$/;
+  /[礁岛港湾滩堤坝洞坑井阶碑牌像板砖瓦墙壁门窗屋室厅馆店铺塔庙寺墓坟站场院街巷村船艇舱车桌椅凳柜箱盒袋杯碗盘壶瓶罐锅匙灯烛票毯纸壳边旁外上下面角层丛堆片块们][上下里中内外前后旁边]?$(?<!老板|掌柜|员外)/;
 
 /** Other words that begin like a name. */
 const notNames = new Set(

@@ -16,8 +16,10 @@ const cases: [text: string, events: string[]][] = [
   ["Anna rescued you.", ["Anna rescued 玩家"]],
   ["Susanna rescued you.", ["Susanna rescued 玩家"]],
   // words beside a stranger's name, or in its place
-  ["周野没告诉你。", []],
+  ["周野没告诉你，闻舟刚认识你。", []],
   ["你扶起周野时，灯灭了。", ["玩家 扶起 周野"]],
+  ["周老板救下你，又告诉林皇后。", ["周老板 救下 玩家"]],
+  ["林皇后告诉你，张秀才救下了你。", ["林皇后 告诉 玩家", "张秀才 救下 玩家"]],
   ["周野一把扶起你。", ["周野 扶起 玩家"]],
   ["他抬起头，郑重地告诉你，毕竟救了你。", []],
   ["She helped you. Then Tom rescued you.", []],

@@ -120,7 +120,8 @@ export function persons(
   function named(piece: string, side: Side): string | null {
     const name = marked.get(piece.at(side === "left" ? -1 : 0) ?? "");
     if (name) return side === "right" && piece[1] === "的" ? null : (aliases.get(name) ?? null);
-    const written = Array.from(piece, sign => marked.get(sign) ?? sign).join("");
+    // 安 may be a part of a stranger's name. 周野 in "周野刚告诉你" isn't.
+    const written = Array.from(piece, sign => (marked.get(sign)?.length === 1 ? marked.get(sign) : sign)).join("");
     return nameIn(written, side === "left" ? "whole" : "start");
   }
 
