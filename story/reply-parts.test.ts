@@ -19,7 +19,9 @@ test("what a model offers at the end hasn't come to pass, in whatever way it lis
     "<div>名字：阿澄 · 性别：女 · 等级：3</div>\n1. 追上他",
     "📅 时间：黄昏 | 📍 地点：渡口",
     "---\n\n**生命：** 9/10\n**金币：** 3\n**物品：**\n- 铜钥匙\n\n**你可以：**\n1. 追上他\n2. 回去\n\n---",
-    "```\n时间：黄昏\n地点：渡口\n好感：35\n```",
+    "```\n时间：黄昏\n地点：渡口\n心声：她来了。\n```",
+    "📍 **渡口** | 🕛 黄昏 | ❤️ 35",
+    "<details><summary>📊 状态栏</summary>\n- 时间：黄昏\n</details>\n▶ 追上他\n▶ 回去",
   ];
   for (const ending of endings) expect(eventsIn(`他走了。\n\n${ending}`)).toBe("他走了。");
   for (const story of [

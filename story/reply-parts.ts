@@ -7,14 +7,15 @@ import { relationshipText } from "./relationship-events";
 const CHOICE =
   /^[\s>*_（(【[]*(?:选项|选择|行动)?([①-⑳]|(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])(?=[*_]*(?:[.、．:：)）】\]]|\ufe0f?\u20e3)(?!\d)))(?:[*_.、．:：)）】\]]|\ufe0f?\u20e3)*(.*)/;
 
-/** Figures in a line, where an author's rules or the model have put other marks around them. */
-const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]/;
+/** Figures in a line, where an author's rules or the model have put other marks around them, or in a table. */
+const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]|^[^。！？|｜]*(?:[|｜][^。！？|｜]*){2,}$/;
 
 const ABOUT_LISTS = "[选選択]|行[动動]|可以|打算|决定|回答|接下来|下一步|状态|属性";
 
-/** 【可选行动】, ### 你的选择, 你可以： */
+/** 【可选行动】, ### 你的选择, 📊 状态栏, 你可以： */
 const HEADING = new RegExp(
-  String.raw`^\s*(?:【|#|\*\*|(?=.*[：:]$))[^，。！？]{0,12}(?:${ABOUT_LISTS})[^，。！？]{0,8}$`,
+  String.raw`^\s*(?:【|#|\*\*|\p{Extended_Pictographic}|(?=.*[：:]$))[^，。！？]{0,12}(?:${ABOUT_LISTS})[^，。！？]{0,8}$`,
+  "u",
 );
 
 /** Below "墙上贴着守则：" or "箱子里有：" a list is a part of the story, and below "物品：" one of a panel. */
@@ -25,13 +26,13 @@ const QUESTION = /^[\s（(*_]*或|[?？][*_\s)）]*$|选择|输入|(?:你的|自
 
 const EMPTY = /^(?:[\s>*_-]|```[a-z\d]*)*$/;
 const isListed = (line: string): boolean =>
-  [EMPTY, /^\s*[-*•]\s/, CHOICE, FIGURES, HEADING].some(form => form.test(line));
+  [EMPTY, /^\s*[-*•▶►➤◆]\s/, CHOICE, FIGURES, HEADING].some(form => form.test(line));
 
 /** A figure in a line for itself, after its name. Whoever speaks ends a sentence. */
 const FIGURE = /^[\s>*_【[]*[^\s：:】\]*_][^：:】\]*_]{0,11}[*_]*[：:】\]](?!.*[。！？…!?])/;
-/** Several people may write to each other without a full stop. */
+/** Several people may write to each other without a full stop. A panel also tells what somebody thinks. */
 const USUAL_FIGURE =
-  /^.{0,9}(?:时间|时刻|日期|地点|位置|天气|状态|心情|好感|生命|体力|理智|金币|物品|任务|等级|HP|Time|Location)/;
+  /^[^\p{L}]*.{0,2}(?:时间|时刻|日期|地点|位置|天气|状态|心情|内心|心声|想法|好感|生命|体力|理智|金币|物品|任务|等级|HP|Time|Location)[^，。：:]{0,4}[：:】\]]/u;
 
 /** Only what has come to pass in a reply, without what its player was offered at its end, and without its figures. */
 export function eventsIn(raw = ""): string {
@@ -72,7 +73,7 @@ function partsOf(raw: string): { lines: string[]; end: number } {
 
 function endOfStory(lines: string[]): number {
   const end = 1 + lines.findLastIndex(line => !isListed(line));
-  const isFigure = (line: string) => FIGURE.test(line) && !INTRODUCTION.test(line);
+  const isFigure = (line: string) => (FIGURE.test(line) || USUAL_FIGURE.test(line)) && !INTRODUCTION.test(line);
   const above = 1 + lines.slice(0, end).findLastIndex(line => !isListed(line) && !isFigure(line));
   return lines.slice(above, end).some(line => USUAL_FIGURE.test(line)) ? above : end;
 }
