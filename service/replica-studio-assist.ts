@@ -150,8 +150,12 @@ function inForm(member: string, value: unknown): unknown {
   return member === "suggested_questions" ? readField("suggested", value) : value;
 }
 
-/** Models know these from elsewhere. Here players would read them as they stand. */
-export const NO_BLANKS = "{{user}} 和 {{char}} 不会被替换，请不要使用。";
+/**
+ * Asked in Chinese, many write so too. The blanks are known to models from elsewhere; here players would read them as they
+ * stand.
+ */
+export const WORDING =
+  "除非另有要求，沿用作品已有文字的语言，还没有时用 lang 所说的。{{user}} 和 {{char}} 不会被替换，请不要使用。";
 
 /** Without it the button of a new form leads nowhere. */
 const HANDING_IN =
@@ -216,7 +220,7 @@ async function ask(
   const work = referenceOf(ctx, body);
   const [question] = asked.slice(-1);
   let notice = "";
-  const system = `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${NO_BLANKS}${task}`;
+  const system = `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${WORDING}${task}`;
   const answer = await ctx.api.chat({
     purpose: "create",
     connectionId: connection(ctx, body),

@@ -113,6 +113,9 @@ const INSTRUCTIONS: Record<GenerationAction, string> = {
   plan: `你是小说作者的编辑。依据作品现状安排接下来的写作步骤，至多 8 步：outline 列出章节大纲，draft 起草、polish 润色一个已有章节。还没有的章节不能写成步骤，请在 summary 里提醒作者先添加。只返回 JSON：{"summary":"一两句建议","steps":[{"title":"步骤名","instruction":"给模型的具体要求","index":已有章节的序号（从 0 起）,"action":"outline、draft 或 polish"}]}。`,
 };
 
+/** Asked in Chinese, many write so too. */
+const LANGUAGE = "除非另有要求，沿用已有正文的语言，还没有时用作品语言。";
+
 /** Whoever was to copy what is written already would shorten it, or leave it out. */
 const GOING_ON = /^[【[]续写?[】\]]\s*/;
 
@@ -145,7 +148,7 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
   }));
   const book = { ...about, ...notes, 已有大纲: outline, 已有章节: written };
   const ask = (task: Fields): ModelMessage[] => [
-    { role: "system", content: INSTRUCTIONS[action] },
+    { role: "system", content: INSTRUCTIONS[action] + LANGUAGE },
     { role: "user", content: JSON.stringify(task) },
   ];
   if (action === "outline" || action === "plan") {

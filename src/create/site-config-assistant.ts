@@ -10,7 +10,7 @@ import { option, selectField } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { CHANGES, fieldsIn, NO_BLANKS, questionsIn, storyOf, tellWork } from "../../service/replica-studio-assist";
+import { CHANGES, fieldsIn, questionsIn, storyOf, tellWork, WORDING } from "../../service/replica-studio-assist";
 import { jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
@@ -36,7 +36,7 @@ type Proposal = Partial<Record<Exclude<FieldName, "suggested" | "world">, string
   world?: WorldBookRow[];
 };
 
-const SYSTEM = `根据互动作品与用户要求生成候选，只输出 JSON 对象。字段可为 name、summary、description、pre_prompt、opening、suggested（字符串数组）、world（含 name、keywords、content 的数组）、pre_text、post_text。仅返回请求字段。opening 是玩家读到的第一段，新对话有 greetings 时以其中一行代替它；pre_prompt 写给叙事模型，pre_text 与 post_text 每回合接在玩家输入的前后交给它。${NO_BLANKS}${CHANGES}`;
+const SYSTEM = `根据互动作品与用户要求生成候选，只输出 JSON 对象。字段可为 name、summary、description、pre_prompt、opening、suggested（字符串数组）、world（含 name、keywords、content 的数组）、pre_text、post_text。仅返回请求字段。opening 是玩家读到的第一段，新对话有 greetings 时以其中一行代替它；pre_prompt 写给叙事模型，pre_text 与 post_text 每回合接在玩家输入的前后交给它。${WORDING}${CHANGES}`;
 
 /** Reads a model's answer: the fields that were asked for, in the lengths that the work can hold. */
 export function proposal(raw: string, target: string, notice = ""): Proposal {
