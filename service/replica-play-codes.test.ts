@@ -39,6 +39,11 @@ test("a code brings a conversation back into the same edition of its book", asyn
   expect(copy.id).not.toBe(save.id);
 });
 
+test("a code keeps what was chosen by a number that a model had listed", async () => {
+  const save = played(["雾\n1. 上岸\n2. 回家", { action: "回家", replicaQuery: "2" }]);
+  expect(importCode(smallBook(), await exportCode(save)).turns[1]).toMatchObject({ action: "回家", replicaQuery: "2" });
+});
+
 test("another edition gets the texts, from where it begins", async () => {
   const code = await exportCode(played(["雾", "灯", { text: "", action: "等" }]));
   const copy = importCode(smallBook({ version: "2" }), code);

@@ -10,6 +10,7 @@ import { base64Decoder, encodeBase64 } from "../story/media-bytes";
 import { offlineRetelling } from "../story/offline-retell";
 import { startOf } from "../story/plain-text";
 import { manualMemory } from "../story/replica-memory";
+import { actionMeant } from "../story/reply-parts";
 import { siteConfig } from "../story/site-story";
 import { stamp, uid, withOpeningFilled } from "../story/world-engine";
 import { isGenerated, latestTurn } from "../story/world-scene";
@@ -127,9 +128,10 @@ function plainBase64(code: string): string {
 
 function restore(save: Save, saved: Fields, turns: unknown[]): void {
   const opening = save.turns;
-  save.turns = turns
-    .map(readTurn)
-    .map(turn => (isShownAction(save.book, turn) ? turn : { ...turn, action: turn.replicaQuery ?? "" }));
+  save.turns = turns.map(readTurn).map((turn, at, all) => {
+    if (isShownAction(save.book, turn)) return turn;
+    return { ...turn, action: actionMeant(turn.replicaQuery ?? "", all[at - 1]?.text ?? "") };
+  });
   const chapters = new Map(save.book.nodes.map(({ id, title }) => [id, title]));
   const turnIds = new Set(save.turns.map(({ id }) => id));
   if (turnIds.size < turns.length) throw new Error(INCOMPLETE);
