@@ -154,9 +154,9 @@ test.each(proposals)(
 );
 
 test("a form is offered also where its quotes have broken the record around it", async () => {
-  const code = '<b id="a">{"a":1},"b"</b>';
+  const code = '<b id="a">\n{"a":1},"b"</b>';
   const asked = { field: "form", history: [{ role: "user", content: "冷一些" }] };
-  const answer = `{"reply":"好的。","update":{"form_html":"${code}"}}`;
+  const answer = `{"reply":"好的。","update":{"form_html":"${code.replace("\n", "\\n")}"}}`;
   expect(await answering(answer).ask("POST /studio/ai-chat", asked)).toMatchObject({ update: { form_html: code } });
 });
 

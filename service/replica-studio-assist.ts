@@ -137,7 +137,12 @@ function codeIn(text: string, found: unknown): Fields | undefined {
   const before = text.slice(0, code?.index);
   const isInRecord = JSON_START.test(before) && JSON.stringify(found ?? "").includes("<");
   if (!code || isInRecord) return undefined;
-  return { reply: textOf(fieldsOf(found).reply) || wordsIn(before) || READY, form_html: code[1] };
+  const [, written = ""] = code;
+  // In a record, its lines and some of its signs are told by other ones.
+  const form_html = written.includes("\n")
+    ? written
+    : written.replace(/\\(["/n])/g, (_, sign) => (sign === "n" ? "\n" : sign));
+  return { reply: textOf(fieldsOf(found).reply) || wordsIn(before) || READY, form_html };
 }
 
 /** What a model says before what it was asked for. */
