@@ -512,6 +512,8 @@ const isGone = (error: unknown): boolean => error instanceof RequestFailure && [
 
 async function meetMessages(play: Play, latest: MessagesAnswer): Promise<void> {
   const { state } = play;
+  // The service can be reached again.
+  if (state.opening.state === "failed") return open(play, state.openId, {});
   if (latest.changed_at !== state.changedAt) {
     change(play, { changedAt: "" });
     await reloadMessages(play, undisturbed(play));

@@ -553,7 +553,7 @@ test("a conversation that can't be opened shows no other one's messages", async 
   });
 });
 
-test("a story stays on the page when its reader wants a new one and nothing can be reached", async () => {
+test("a story stays on the page when its reader wants a new one and nothing can be reached, and goes on once it can", async () => {
   const play = await visit();
   await say(play, "看海");
   const { messages } = play.state;
@@ -562,6 +562,8 @@ test("a story stays on the page when its reader wants a new one and nothing can 
   await beginConversation(play);
   for (const end of ends) end();
   expect(play.state).toMatchObject({ messages, opening: { state: "failed" } });
+  await meetOthers(play);
+  expect(play.state.opening).toEqual({ state: "ready" });
 });
 
 test("a world without conversations begins one, and asks who the reader is only there", async () => {
