@@ -208,7 +208,7 @@ export const withoutNumber = (title: string): string => title.trim().replace(CHA
 
 /** No prose: "第三回合开始了", "Chapter one was the hardest". */
 const CHAPTER_NUMBER =
-  /^(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回节]|chapter\s+(?:\d+|\w+(?!\s\w)))(?:[\s:：、.·—-]+|$)/i;
+  /^(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回]|chapter\s+(?:\d+|\w+(?!\s\w)))(?:[\s:：、.·—-]+|$)/i;
 
 /** A text whose paragraphs are parted by blank lines. Of those that only stand below each other, readers would get one. */
 export function inParagraphs(text: string): string {
