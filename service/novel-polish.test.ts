@@ -16,6 +16,7 @@ test.each(cuts)("a long text is cut after a line break where there is one", (tex
 const beginnings: [answer: string, text: string][] = [
   ["## 第三章 雾港\n\n船来了。", "船来了。"],
   ["**雾港**\n船来了。", "船来了。"],
+  ["**三日后**\n\n船来了。", "**三日后**\n\n船来了。"],
   ["**第一节 码头**\n\n船来了。", "**第一节 码头**\n\n船来了。"],
   ["第三回合开始了——\n\n船来了。", "第三回合开始了——\n\n船来了。"],
   ["雾港", "雾港"],
