@@ -160,7 +160,7 @@ function inForm(member: string, value: unknown): unknown {
  * stand.
  */
 export const WORDING =
-  "除非另有要求，沿用作品已有文字的语言，还没有时用 lang 所说的。{{user}} 和 {{char}} 不会被替换，请不要使用。";
+  "除非另有要求，用 lang 的语言写；pre_prompt 或 opening 已经是别的语言时沿用。{{user}} 和 {{char}} 不会被替换，请不要使用。";
 
 /** Without it the button of a new form leads nowhere. */
 const HANDING_IN =
