@@ -59,8 +59,9 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     const [gap] = GAP_OR_FACE.exec(before + source) ?? [];
     if (gap) return asText(gap);
     if (NO_EMPHASIS.test(before + source.slice(0, 2))) return undefined;
-    const [raw, text = ""] = /^\*\*(?!\s)([^*`\n]+)(?<!\s)\*\*/.exec(source) ?? [];
-    return raw ? { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) } : false;
+    const [raw, stars, text = ""] = /^(\*\*?)(?!\s)([^*`\n]+)(?<!\s)\1(?!\*)/.exec(source) ?? [];
+    const type = stars === "*" ? "em" : "strong";
+    return raw ? { type, raw, text, tokens: this.lexer.inlineTokens(text) } : false;
   },
 };
 
@@ -71,7 +72,7 @@ export const reportRules: typeof markdownRules = {
   del: source => (source.startsWith("~~") ? false : undefined),
   // "人数*单价*12" would lose its stars. In a story, "好呀*挥手*我走了" is something that somebody does.
   emStrong(source, masked, before = "") {
-    if (/^[\p{L}\d]\*[\p{L}\d]/u.test(before + source.slice(0, 2))) return undefined;
+    if (/^[\p{L}\d)）]\*(?!\*)/u.test(before + source.slice(0, 2))) return undefined;
     return markdownRules.emStrong?.call(this, source, masked, before);
   },
   // With "---" right below it, Markdown would take a whole paragraph for a heading.

@@ -71,7 +71,7 @@ const documents: [text: string, words: string, look: RegExp][] = [
     /<w:tblHeader\/>.*<w:b\/>.*项.*灯.*<w:jc w:val="right"\/>.*4,560/,
   ],
   ["3 * 4 * 5 &lt;b&gt;&#1;&#xffff;\n>_< 好呀~1~3 天 [S1:L2]", "3 * 4 * 5 <b>\n>_< 好呀~1~3 天 [S1:L2]", /3 \* 4/],
-  ["人数*单价*12 元\n---\n潮", "人数*单价*12 元\n\n潮", /^(?!.*Heading).*人数/],
+  ["人数*单价*（1-税率）*12 元\n---\n潮", "人数*单价*（1-税率）*12 元\n\n潮", /^(?!.*Heading).*人数/],
   ["[潮汐](https://a.example) [闻舟](低声)", "潮汐 (https://a.example) [闻舟](低声)", /潮汐/],
 ];
 test.each(documents)("a Word document of %j", async (text, words, look) => {

@@ -63,7 +63,7 @@ test("faces keep all their signs, and figures multiply", () => {
     "(`・ω・´) 嗯 (´・ω・`) ¯\\_(ツ)_/¯",
   ];
   for (const text of words) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
-  expect(markdown.parse("他说：*（低声）走*。")).toBe("<p>他说：<em>（低声）走</em>。</p>\n");
+  expect(markdown.parse("他说：*（低声）走。*她走了")).toBe("<p>他说：<em>（低声）走。</em>她走了</p>\n");
 });
 
 test("signs that hide something or belong to a name stay", () => {
