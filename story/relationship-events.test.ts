@@ -22,6 +22,7 @@ const cases: [text: string, events: string[]][] = [
   ["林皇后告诉你，张秀才救下了你。", ["林皇后 告诉 玩家", "张秀才 救下 玩家"]],
   ["周野一把扶起你。", ["周野 扶起 玩家"]],
   ["他抬起头，郑重地告诉你，毕竟救了你。", []],
+  ["他明显见过你，明显认出了你。司机告诉你要停船。你询问任务。", []],
   ["She helped you. Then Tom rescued you.", []],
   // roles, joint and directed actions
   ["闻舟是林苇的师父。", ["闻舟 师父 林苇"]],

@@ -180,7 +180,7 @@ const anyOf = (words: string): string => `(${words.replaceAll(" ", "|")})`;
 
 const verb = new RegExp(anyOf(verbs), "gi");
 const blockedBeforeVerb = "不 未 要 去 想 将会".split(" ");
-const objectMarker = /(?<!一)把|将|曾将|刚[把将]/;
+const objectMarker = /(?<!一)把|将|刚[把将]/;
 const roleAfterName = new RegExp(`的${anyOf(roles)}(?:就是|正是|是)`);
 const copula = /就是|正是|曾是|是/;
 const nameWithRole = new RegExp(`^(.{1,48}?)的${anyOf(roles)}`);

@@ -149,12 +149,12 @@ test("a prompt shows the latest twelve events, oldest first", () => {
   const save = smallSave([
     "闻舟救下你。",
     "次日清晨，闻舟把蓑衣递给你。你感谢闻舟。",
-    ..."一二三四五六七八九十".split("").map(n => `你遇见${n}。你遇见周${n}。`),
+    ..."一二三四五六七八九十".split("").map(n => `你遇见${n}。你遇见沈${n}。`),
   ]);
   const lines = relationshipPrompt(save).split("\n");
   expect(lines).toHaveLength(12);
   expect(lines[0]).toBe("第 2 回合 · 次日清晨 · 闻舟 → 玩家（递给） · 次日清晨，闻舟把蓑衣递给你。");
-  expect(lines[11]).toBe("第 12 回合 · 玩家 → 周十（遇见） · 你遇见周十。");
+  expect(lines[11]).toBe("第 12 回合 · 玩家 → 沈十（遇见） · 你遇见沈十。");
 });
 
 test("a save of 2,000 turns is read once", () => {
