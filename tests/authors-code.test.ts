@@ -113,6 +113,11 @@ const messages: [what: string, source: string, html: string][] = [
     `    <div style="border:1px solid">${long}</div>`,
     `<div style="border:1px solid">${long}</div>`,
   ],
+  [
+    "a story keeps its paragraphs around a panel",
+    `门开了。\n\n若 x<y **别动**。\n<div style="border:1px solid">潮位\n<div>3</div></div>\n${long}`,
+    `<p>门开了。</p>\n<p></p>\n<p>若 x&lt;y <strong>别动</strong>。</p>\n<div style="border:1px solid">潮位\n<div>3</div></div><p>${long}</p>`,
+  ],
 ];
 const replies = smallSave(
   messages.map(([, text]) => text),

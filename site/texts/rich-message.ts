@@ -62,8 +62,36 @@ function cutProse(text: string): Piece[] {
 }
 
 function drawn({ source, isCard, className }: Piece): string {
-  const content = isCard ? sanitised(source) : prose(source);
+  const content = isCard ? card(source) : prose(source);
   return className ? `<div class="${className}">${content}</div>` : content;
+}
+
+/** A panel below a story leaves it its paragraphs. */
+const card = (source: string): string =>
+  cutAtBoxes(source)
+    .map((part, at) => {
+      if (at % 2) return sanitised(part);
+      return part.trim() ? cutProse(part).map(drawn).join("") : part;
+    })
+    .join("");
+
+const BOX =
+  /<(\/?)(?:html|head|body|style|script|svg|address|article|aside|blockquote|center|details|div|dl|fieldset|figure|footer|form|h[1-6]|header|main|nav|ol|p|pre|section|table|ul)(?=[\s/>])[^<>]*>/gi;
+
+/** What stands before the first box, that box, what follows it, and so on. */
+function cutAtBoxes(source: string): string[] {
+  const parts: string[] = [];
+  let start = 0;
+  let depth = 0;
+  for (const { 0: tag, 1: isEnd, index } of source.matchAll(BOX)) {
+    if (depth === (isEnd ? 1 : 0)) {
+      const end = isEnd ? index + tag.length : index;
+      parts.push(source.slice(start, end));
+      start = end;
+    }
+    depth = Math.max(0, depth + (isEnd ? -1 : 1));
+  }
+  return [...parts, source.slice(start)];
 }
 
 const prose = (source: string): string => sanitised(readMarkdown(source));
