@@ -41,9 +41,9 @@ export const tickets: TicketContent[] = [
   {
     by: "luyao",
     category: "其他",
-    content: "第二台电脑上看不到没发出去的那句话。",
+    content: "换了一台电脑，没发出去的那句话还在吗？",
     hoursAgo: 200,
-    reply: "没发出去的话只留在写它的那台电脑里，别人和别处都看不到，这是有意的。",
+    reply: "还在。离开那段对话以后，没发出去的话会留在它的输入框里，换哪台电脑打开都能接着写。",
   },
   {
     by: "reader",
