@@ -178,6 +178,8 @@ const directedActions =
 const usualWords = [...adverbs, ...[verbs, roles, jointActions, directedActions].flatMap(words => words.split(" "))];
 const anyOf = (words: string): string => `(${words.replaceAll(" ", "|")})`;
 
+/** A clause without any of these tells of no event. */
+const anyLabel = new RegExp([verbs, roles, jointActions, directedActions].map(anyOf).join("|"), "i");
 const verb = new RegExp(anyOf(verbs), "gi");
 const blockedBeforeVerb = "不 未 要 去 想 将会".split(" ");
 const objectMarker = /(?<!一)把|将|刚[把将]/;
@@ -218,6 +220,7 @@ function readSentence(sentence: string, people: Persons, log: EventLog): void {
   }
   for (const clause of sentence.split(/[，,：]|(?<!\d):|:(?!\d)/)) {
     end += clause.length + 1;
+    if (!anyLabel.test(clause)) continue;
     readClause(people.mark(clause), people, (source, target, label) => {
       if (source && target)
         log.add(source, target, label, sentence.length <= 300 ? sentence : clause.trim(), timeSoFar());
