@@ -153,16 +153,18 @@ const titles =
   "姑娘 小姐 先生 女士 公子 少爷 大人 夫人 太太 老师 师傅 大夫 医生 船长 队长 掌柜 老板 将军 警官 教授 大哥 大姐 大叔 总 哥 姐 叔 姨".split(
     " ",
   );
+/** Whose name ends so has no other title: 周先生 isn't 周婆婆, nor 白夫人 白先生. */
+const titled = new RegExp(`(?:${titles.join("|")}|[婆奶爷伯婶嫂])$`);
 
 /**
- * How else a story calls its people: by the names that the author gives, and by surname and title, though nobody calls 周婆婆
- * 周先生. What could mean several of them means none; the player's name counts too.
+ * How else a story calls its people: by the names that the author gives, and by surname and title. What could mean several of
+ * them means none; the player's name counts too.
  */
 export function otherNames(people: Character[], playerName: string): Map<string, string> {
   const meant = new Map<string, Set<string>>();
   const add = (alias: string, name: string) => meant.set(alias, (meant.get(alias) ?? new Set()).add(name));
   const addTitles = (name: string) => {
-    const surname = !/[婆奶爷伯婶嫂]$/.test(name) && surnameOf(name);
+    const surname = !titled.test(name) && surnameOf(name);
     if (surname) for (const title of titles) add(surname + title, name);
   };
   addTitles(playerName.trim());

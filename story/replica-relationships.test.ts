@@ -57,9 +57,9 @@ test("other names of the cast lead to them, unless they could mean somebody else
   expect(met(save).map(([id]) => id)).toEqual(["wen", "narrative:林姑娘"]);
   const own = smallSave(["闻舟向沈姑娘道谢。林总救下你。"], { book, identity: "沈砚秋" });
   expect(met(own).map(([id]) => id)).toEqual(["wen", "lin"]);
-  own.localCharacters = [{ id: "zhou", name: "周婆婆" }];
-  own.turns[0] = { ...latestTurn(own), text: "你遇见周先生。" };
-  expect(met(own).map(([id]) => id)).toEqual(["narrative:周先生"]);
+  own.localCharacters = ["周婆婆", "白先生"].map(name => ({ id: name, name }));
+  own.turns[0] = { ...latestTurn(own), text: "你遇见周先生。你遇见白夫人。" };
+  expect(met(own).map(([id]) => id)).toEqual(["narrative:周先生", "narrative:白夫人"]);
 });
 
 test("a shared name means the one who is there", () => {
