@@ -27,6 +27,7 @@ test("what a model offers at the end hasn't come to pass, in whatever way it lis
   for (const story of [
     "他走了。\n你不知道该怎么办。",
     "闻舟：你来了。\n林苇：嗯。",
+    "- “别动。”\n- “我没动。”",
     "群里亮了。\n闻舟：到了没\n林苇：在路上\n阿澄：快点",
   ])
     expect(eventsIn(story)).toBe(story);

@@ -34,10 +34,13 @@ const FIGURE = /^[\s>*_【[]*[^\s：:】\]*_][^：:】\]*_]{0,11}[*_]*[：:】\]
 const USUAL_FIGURE =
   /^[^\p{L}]*.{0,2}(?:时间|时刻|日期|地点|位置|天气|状态|心情|内心|心声|想法|好感|生命|体力|理智|金币|物品|任务|等级|HP|Time|Location)[^，。：:]{0,4}[：:】\]]/u;
 
-/** Only what has come to pass in a reply, without what its player was offered at its end, and without its figures. */
+/**
+ * Only what has come to pass in a reply, without what its player was offered at its end, and without its figures. Where there is
+ * nothing else, as in a scene of "- “别动。”", it is what has come to pass.
+ */
 export function eventsIn(raw = ""): string {
   const { lines, end } = partsOf(raw);
-  if (!INTRODUCTION.test(lines[end - 1] ?? "")) return lines.slice(0, end).join("\n");
+  if (!INTRODUCTION.test(lines[end - 1] ?? "")) return lines.slice(0, end || lines.length).join("\n");
   // Choices may follow such a list at once.
   const list = lines.findIndex((line, at) => at >= end && !EMPTY.test(line));
   const choices = lines.findIndex((line, at) => at > list && /^[1A①一]$/.test(signOf(line) ?? ""));
