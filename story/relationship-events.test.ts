@@ -13,6 +13,7 @@ const cases: [text: string, events: string[]][] = [
   ["闻舟把一件蓑衣递给你。", ["闻舟 递给 玩家"]],
   ["阿澄终于又见到了那位林苇。", ["玩家 见到 林苇"]],
   ["「闻舟」悄悄跟随着那位“林苇”。", ["闻舟 跟随 林苇"]],
+  ["**闻舟**救下了**林苇**。", ["闻舟 救下 林苇"]],
   ["Anna rescued you.", ["Anna rescued 玩家"]],
   ["Susanna rescued you.", ["Susanna rescued 玩家"]],
   // words beside a stranger's name, or in its place

@@ -141,8 +141,8 @@ const wholeWord = (name: string): string =>
 
 function trimSpan(span: string): string {
   let end = span.length;
-  while (end > 0 && /[\s”」』。！？.!?]/.test(span.charAt(end - 1))) end--;
-  return span.slice(0, end).replace(/^[\s“「『]+/, "");
+  while (end > 0 && /[\s*”」』。！？.!?]/.test(span.charAt(end - 1))) end--;
+  return span.slice(0, end).replace(/^[\s*“「『]+/, "");
 }
 
 function withoutTime(piece: string): string {
