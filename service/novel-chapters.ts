@@ -66,8 +66,7 @@ export function prose(value: unknown): string {
   const story = written.replace(PAGE_CODE, "");
   const text = (story === written ? story : story.replace(WIDE_GAP, "\n\n")).trim();
   if (!LOOKS_LIKE_TAG.test(text)) return unescaped(text).trim();
-  // A tag that never ends would take the rest of the text with it.
-  const end = text.lastIndexOf(">") + 1;
-  const markup = text.slice(0, end) + text.slice(end).replaceAll("<", "&lt;");
+  // "x<y" begins no tag, and would take the text along up to the end of the next one.
+  const markup = text.replace(/<(?!!--|[^<>]*>)/g, "&lt;");
   return markupText(markup).replace(WIDE_GAP, "\n\n").trim();
 }
