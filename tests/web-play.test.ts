@@ -312,6 +312,30 @@ test("a correction that turns out not to be saved stands there again for whoever
   await page.context().close();
 });
 
+test("whoever is back from another page before a corrected action has been answered sees it once it is", async () => {
+  const { page, visit } = await web.another(true);
+  web.site.models.reply("雨还下着。");
+  await visit("/play/mist-harbor", "new@example.com");
+  await say(page, "听雨");
+  let write = () => {};
+  web.site.models.reply(async () => {
+    await new Promise<void>(done => (write = done));
+    return "雨停了。";
+  });
+  const action = page.locator(".msg.user").last();
+  await action.getByRole("button", { name: "✏ 编辑" }).click();
+  await page.getByLabel("修改行动").fill("看天");
+  await action.getByRole("button", { name: "保存" }).click();
+  await page.getByRole("button", { name: "保存并重新生成" }).click();
+  await page.getByRole("link", { name: "签到" }).first().click();
+  await action.waitFor({ state: "detached" });
+  await page.goBack();
+  await page.getByText("雨还下着").waitFor();
+  write();
+  await page.getByText("雨停了").waitFor();
+  await page.context().close();
+});
+
 test("whoever reads another story isn't led back to a correction that a closed tab has left", async () => {
   const { site, another } = web;
   site.models.reply("炉子灭了。");

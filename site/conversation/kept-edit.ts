@@ -1,6 +1,6 @@
 import { holdName, onceLeft } from "../requests/hold-name";
 import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-marks";
-import { openConversation } from "./conversations";
+import { meetOthers, openConversation } from "./conversations";
 import { findMessage, showPlace } from "./find-message";
 import { editableText, goOnEditing, isChanged } from "./play-edits";
 import { editKey } from "./play-place";
@@ -48,11 +48,13 @@ async function resume(play: Play, name: string, holds: () => boolean): Promise<v
 
 async function takeLeft(play: Play, name: string, holds: () => boolean): Promise<void> {
   const mark = await readMark<Editing>(name);
-  const editing: Editing | undefined = typeof mark === "string" ? JSON.parse(mark) : mark;
+  // Saved since, or given up.
+  if (!mark) return meetOthers(play);
+  const editing: Editing = typeof mark === "string" ? JSON.parse(mark) : mark;
   // Its message may stand further back than the page begins, or be gone.
-  if (editing && holds() && editableText(play, editing.id) === undefined)
+  if (holds() && editableText(play, editing.id) === undefined)
     await openConversation(play, play.state.openId, { reach: editing.id }).catch(() => {});
-  if (!editing || !holds() || play.state.editing) return;
+  if (!holds() || play.state.editing) return;
   dropMark(name);
   // It may have been stored after all.
   if (editableText(play, editing.id) === editing.text.trim()) return;
