@@ -32,10 +32,11 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     if (!link || isAddress(link.href)) return link;
     return asText(source.startsWith("!") ? "![" : "[");
   },
-  url(source) {
-    // "www.a.com，点开看看": Chinese goes on without a blank, and would belong to the address.
-    const [address] = WEB_ADDRESS.exec(source) ?? [];
-    return usual.url.call(this, address ?? source);
+  // "www.a.com，点开看看": Chinese goes on without a blank, and would belong to the address. Where `url` isn't Markdown's own, a
+  // page of "~a~a" takes seconds.
+  autolink(source) {
+    const [address] = (!this.lexer.state.inLink && WEB_ADDRESS.exec(source)) || [];
+    return address ? usual.url.call(this, address) : false;
   },
   table(source) {
     // What stands right below a table would be its last row.

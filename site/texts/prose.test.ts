@@ -99,3 +99,9 @@ test("an address takes nothing along of the Chinese behind it", () => {
   ])
     expect(markdown.parse(text ?? "")).toContain(`<a href="${address}">`);
 });
+
+test("a long line full of marks holds nobody up", () => {
+  const started = process.cpuUsage();
+  markdown.lexer("~a".repeat(50_000));
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(1000);
+});
