@@ -182,8 +182,10 @@ const others = new Set([
 
 /** An author's markup, written anew from the few harmless elements that it may hold. */
 function reducedMarkup(text: string): Markup {
+  // "x<y" begins no tag, and would take the text along up to the end of the next one.
+  const markup = text.replace(/<(?!!--|[^<>]*>|[\s!-~]*$)/g, "&lt;");
   // A parsed document is inert: nothing in it runs or loads. A whole page leaves its head behind.
-  return paragraphs(new DOMParser().parseFromString(text, "text/html").body);
+  return paragraphs(new DOMParser().parseFromString(markup, "text/html").body);
 }
 
 /** Names of the elements around a node. Bold within bold says nothing new, and nobody reads a hundred boxes in a row. */
@@ -201,17 +203,17 @@ function paragraphs(parent: ParentNode, around: Around = []): Markup {
     line = [];
     words = "";
   };
-  const goOn = (part: unknown, text: string | null) => {
-    line.push(part);
+  const goOn = (parts: unknown[], text: string | null) => {
+    line.push(...parts);
     words += text ?? "";
   };
   function add(node: Node): void {
     if (node.nodeType === Node.TEXT_NODE) {
       const [first = "", ...rest] = (node.textContent ?? "").split("\n");
-      goOn(first, first);
+      goOn(emphasised(first), first);
       for (const next of rest) {
         endLine();
-        goOn(next, next);
+        goOn(emphasised(next), next);
       }
       return;
     }
@@ -219,7 +221,7 @@ function paragraphs(parent: ParentNode, around: Around = []): Markup {
     const name = node.localName;
     if (dropped.has(name)) return;
     if (name === "br") endLine();
-    else if (phrases.has(name)) goOn(written(node, around), node.textContent);
+    else if (phrases.has(name)) goOn([written(node, around)], node.textContent);
     else if (name === "hr" || containers.has(name) || others.has(name)) {
       endLine();
       blocks.push(written(node, around));
