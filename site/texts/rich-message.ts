@@ -66,32 +66,39 @@ function drawn({ source, isCard, className }: Piece): string {
   return className ? `<div class="${className}">${content}</div>` : content;
 }
 
-/** A panel below a story leaves it its paragraphs. */
+/** A panel below a story leaves it its paragraphs. What an author has marked up in one line stays so. */
 const card = (source: string): string =>
   cutAtBoxes(source)
-    .map((part, at) => {
-      if (at % 2) return sanitised(part);
-      return part.trim() ? cutProse(part).map(drawn).join("") : part;
-    })
+    .map((part, at) =>
+      at % 2 || /^(?:<.*)?$/.test(part.trim()) ? sanitised(part) : cutProse(part).map(drawn).join(""),
+    )
     .join("");
 
+const TAG = /<(\/?)([a-z][\w-]*)(?=[\s/>])[^<>]*>/gi;
+const ALONE = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;
 const BOX =
-  /<(\/?)(?:html|head|body|style|script|svg|address|article|aside|blockquote|center|details|div|dl|fieldset|figure|footer|form|h[1-6]|header|main|nav|ol|p|pre|section|table|ul)(?=[\s/>])[^<>]*>/gi;
+  /^(?:address|article|aside|blockquote|body|center|details|div|dl|fieldset|figure|footer|form|h[1-6]|head|header|html|main|nav|ol|p|pre|script|section|style|svg|table|ul)$/i;
 
-/** What stands before the first box, that box, what follows it, and so on. */
+/** What stands before the first element that is or holds a box, that element, what follows it, and so on. */
 function cutAtBoxes(source: string): string[] {
   const parts: string[] = [];
+  let end = 0;
   let start = 0;
   let depth = 0;
-  for (const { 0: tag, 1: isEnd, index } of source.matchAll(BOX)) {
-    if (depth === (isEnd ? 1 : 0)) {
-      const end = isEnd ? index + tag.length : index;
-      parts.push(source.slice(start, end));
-      start = end;
-    }
-    depth = Math.max(0, depth + (isEnd ? -1 : 1));
+  let isBox = false;
+  for (const { 0: tag, 1: isEnd, 2: name = "", index } of source.matchAll(TAG)) {
+    if (ALONE.test(name) || tag.endsWith("/>") || (isEnd && depth === 0)) continue;
+    if (depth === 0) [start, isBox] = [index, false];
+    isBox ||= BOX.test(name);
+    depth += isEnd ? -1 : 1;
+    if (depth > 0 || !isBox) continue;
+    parts.push(source.slice(end, start));
+    end = index + tag.length;
+    parts.push(source.slice(start, end));
   }
-  return [...parts, source.slice(start)];
+  // One that never ends goes on to the end of the text.
+  const last = depth > 0 && isBox ? start : source.length;
+  return [...parts, source.slice(end, last), source.slice(last)];
 }
 
 const prose = (source: string): string => sanitised(readMarkdown(source));
