@@ -57,6 +57,8 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
   site.models.reply(({ kind }) => answers[kind]);
   await visit("/xiyu?character=ferryman", "new@example.com");
   await callUp(page);
+  const hold = call.getByRole("button", { name: /按住说话|松开发送/ });
+  await hold.focus();
   for (const text of ["聆听中", "正在听你说话", "正在说话"]) await phase(text);
   await call.getByText("闻舟：有。船在，人在。").waitFor();
   // It goes on while its reader looks at another tab.
@@ -66,6 +68,8 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
   await phase("聆听中");
   await phase("正在说话");
   await other.page.close();
+  // Whoever holds it by key is still there, and doesn't hang up with the next press.
+  expect(await hold.evaluate(button => button === document.activeElement)).toBe(true);
 
   site.order("POST /asr", { refuse: [503, "识别服务正忙。"], times: 1 });
   await isTold("识别服务正忙。");

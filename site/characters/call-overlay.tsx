@@ -66,7 +66,8 @@ export function CallOverlay({ call, play, character, onHangUp }: CallParts) {
         <Button
           className="l-hold"
           title="备选：按住说话松开发送（自动对讲不灵敏时使用）"
-          disabled={isClosed}
+          // Closed, it would lose the focus to the button beside it, and the next press would hang up.
+          aria-disabled={isClosed}
           onPointerDown={hold}
           onPointerUp={release}
           onPointerLeave={release}
