@@ -295,3 +295,17 @@ test("what a reader sets for the worlds holds at once on the page behind the dia
   await expect.poll(() => cards.count()).toBe(0);
   await page.close();
 });
+
+test("a world's page knows at once whom its reader has unfollowed in the settings over it", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/app/mist-harbor", "new@example.com");
+  await page.getByRole("button", { name: "关注作者" }).click();
+  await page.getByRole("button", { name: "已关注作者" }).waitFor();
+  await page.getByRole("button", { name: "打开个人资料" }).click();
+  await page.getByRole("button", { name: "我的关注" }).click();
+  await page.getByRole("button", { name: "取消关注" }).click();
+  await page.getByText("空空如也").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "关注作者", exact: true }).waitFor();
+  await page.close();
+});

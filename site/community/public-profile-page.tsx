@@ -2,7 +2,6 @@ import { useParams } from "react-router";
 import type { PublicProfile, WorldSummary } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
-import { useOwnChange } from "../controls/own-profile";
 import { MobileNavButton } from "../controls/page-title";
 import { Avatar, PersonName, TitleChip } from "../controls/person";
 import { Choices } from "../controls/pieces";
@@ -34,8 +33,6 @@ function ProfileOf({ id }: { id: string }) {
   const view = useLastVisit((): Store<{ tab: Tab }> => ({ state: { tab: "apps" }, listeners: new Set() }));
   const tab = usePart(view, state => state.tab);
   const profile = useLoaded(() => siteApi.get<PublicProfile>("/user/public", { id }), id, { part: tab });
-  // In the settings over this page, readers change their own name, and whom they follow.
-  useOwnChange(profile.reload);
   const marked = useLoaded(
     () => siteApi.get<{ apps: WorldSummary[] }>(`/user/public/${tab}`, { id }),
     tab === "apps" ? null : tab,
