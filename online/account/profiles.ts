@@ -41,6 +41,8 @@ function search({ people }: Records, user: User, keywords: string) {
   const words = keywords.trim().toLowerCase();
   if (!words) return [];
   const found = [...people.users.values()].filter(one => one !== user && one.name.toLowerCase().includes(words));
+  // Whoever is called just so is found, however many names go on behind theirs.
+  found.sort((a, b) => a.name.length - b.name.length);
   return found.slice(0, MOST_FOUND).map(personView);
 }
 

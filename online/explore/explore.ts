@@ -167,8 +167,6 @@ function recentExperiences(site: ExploreRecords, user: User): Experience[] {
 
 // comments
 
-const MOST_COMMENTS = 100;
-
 function commentsOn(site: ExploreRecords, appId: string, viewer?: User): WorldComment[] {
   const view = (comment: StoredComment): CommentReply => {
     const isOwn = comment.user_id === viewer?.id;
@@ -186,7 +184,6 @@ function commentsOn(site: ExploreRecords, appId: string, viewer?: User): WorldCo
   return all
     .filter(comment => !comment.parent_id)
     .sort((a, b) => b.created_at - a.created_at)
-    .slice(0, MOST_COMMENTS)
     .map(comment => ({
       ...view(comment),
       rating: comment.rating,
