@@ -28,7 +28,16 @@ const thing =
 const words = new Intl.Segmenter("zh", { granularity: "word" });
 
 /** A dictionary has 明显, 司机 and 任务, which begin like a name. Its words of three signs are people, such as 苏东坡. */
-const isWord = (name: string): boolean => name.length === 2 && [...words.segment(name)].length === 1;
+const isWord = (name: string): boolean =>
+  name.length === 2 && !famous.has(name) && [...words.segment(name)].length === 1;
+
+/** Stories of older times meet them, and a dictionary has them too. */
+const famous = new Set(
+  (
+    "孙武 孙膑 孙策 孙权 周瑜 鲁肃 黄忠 张飞 曹操 曹丕 曹植 吕布 袁绍 袁术 孔丘 孔明 孔融 屈原 范蠡 鲁班 苏秦 毛遂 韩非 李斯 " +
+    "陈胜 吴广 项羽 虞姬 韩信 萧何 吕后 卫青 张骞 苏武 王莽 杨坚 李渊 李密 魏征 李白 杜甫 王维 韩愈 李煜 苏轼 苏辙 陆游 秦桧 朱熹"
+  ).split(" "),
+);
 
 /** Others that none has. */
 const notNames = new Set(
