@@ -108,14 +108,6 @@ test.each(rewrites)("a small model is told to its end what it is to write anew: 
   expect(told).toContain("灯下没有影子。");
 });
 
-test("a model that changes a word of a long prompt has room to give it back whole", async () => {
-  const calls: ChatRequest[] = [];
-  const body = { field: "pre_prompt", history: [{ role: "user", content: "再冷一些" }] };
-  const context = { pre_prompt: "雾".repeat(9000) };
-  await answering("好。", calls).ask("POST /studio/ai-chat", { ...body, context });
-  expect(calls[0]?.maxTokens).toBeGreaterThan(9000);
-});
-
 test("a chat offers only what was asked for, and shows the model a form's whole source and how it hands in", async () => {
   const calls: ChatRequest[] = [];
   const service = answering('好的。{"update":{"form_html":"<b>","summary":"x"}}', calls);

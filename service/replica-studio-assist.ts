@@ -231,8 +231,7 @@ async function ask(
     connectionId: connection(ctx, body),
     signal,
     onCut: cut => (notice = cutText(cut, "模型的回答")),
-    // A long prompt comes back whole, however little of it is to change.
-    maxTokens: (field === "form" || textOf(work[field]).length > 4000 ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
+    maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
     ...inAnyRoom(room => [
       { role: "system", content: system },
       { role: "user", content: `已有作品设定：\n${tellWork(work, field, question?.content, room)}` },
