@@ -128,9 +128,6 @@ function sceneText(save: Save, index: number): string {
   return startOf(withoutEmphasis(text.trim()), 24_000);
 }
 
-/** Whoever paints it, or looks who is there, isn't told what its player may do next. */
-const playedIn = (scene: string): string => eventsIn(scene) || scene;
-
 const itemsOf = (turn: Turn): ReplyMedia[] => turn.replyMedia ?? [];
 
 function placedPicture({ found, data }: ReplyRequest): { type: string; url: string } {
@@ -174,7 +171,7 @@ async function extractPeople(request: ReplyRequest): Promise<{ characters: Scene
     messages: instructed(
       instruction,
       `作品人物介绍，只用来认出摘录中的人并补上外貌：\n${startOf(JSON.stringify(known), 12_000)}`,
-      `故事摘录：\n${playedIn(scene)}`,
+      `故事摘录：\n${eventsIn(scene)}`,
     ),
   });
   const people = listIn(answer);
@@ -307,7 +304,7 @@ async function make(request: ReplyRequest, operation: MediaOperation): Promise<M
   }
   const [wish, name] = operation === "illustrate" ? [pictureWish(data), "场景插画"] : [soundWish(data), "剧情配音"];
   const source =
-    wish.kind === "image" ? { ...wish, sourceText: playedIn(scene), style: styleOf(scope.book, wish.style) } : wish;
+    wish.kind === "image" ? { ...wish, sourceText: eventsIn(scene), style: styleOf(scope.book, wish.style) } : wish;
   const { dataUrl } = await ctx.api.generateMessageMedia({ ...source, signal });
   const { kind: _, ...settings } = wish;
   return { url: dataUrl, name, settings };
