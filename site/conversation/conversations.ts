@@ -25,6 +25,7 @@ import {
   type PlayPlace,
   placeFields,
   playConversationKey,
+  replyKey,
   sheetKey,
 } from "./play-place";
 import {
@@ -365,12 +366,18 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
 
 /** A story goes on while its reader is away. Whoever comes back before the end of a reply sees it when it is there. */
 async function meetReturned(play: Play): Promise<void> {
-  const { sent } = play.line.written.line;
-  if (sent.length === 0) return;
+  const requests = play.line.written.line.sent.map(({ request }) => request);
+  // What is written anew, or answers an action that was sent once more, has no words that wait.
+  const mark = replyKey(play.place, play.state.openId);
+  const reply = recall(mark);
+  if (reply) requests.push(reply);
+  if (requests.length === 0) return;
   const holds = sameView(play);
-  for (const { request } of sent) await whileRunning(request, holds);
+  for (const request of new Set(requests)) await whileRunning(request, holds);
+  if (!holds()) return;
+  remember(mark, null);
   // Also under a correction, or their words would stand there as if nobody had answered them.
-  if (holds()) await lookAnew(play, holds);
+  await lookAnew(play, holds);
 }
 
 const READ_FIRST = 6;

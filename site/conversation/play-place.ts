@@ -57,5 +57,8 @@ export const lineKey = ({ id }: PlayPlace, conversationId: string): string => `b
 /** The same in earlier versions, which would show the marks of this one as they are. */
 export const draftKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_draft_${id}_${conversationId}`;
 
+/** The request for a reply that is being written, until its end is known here. */
+export const replyKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_reply_${id}_${conversationId}`;
+
 /** Messages that were being rewritten, as their editors had them. */
 export const editKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_edit_${id}_${conversationId}`;

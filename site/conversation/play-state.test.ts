@@ -420,6 +420,28 @@ test("what was sent and what was typed since both wait for whoever went away, un
   expect((await visit()).state.draft).toBe("下船");
 });
 
+test.each<[string, (play: Play, rows: MessageRow[]) => Promise<unknown>]>([
+  ["is written anew", (play, rows) => refreshReply(play, rows.at(-1)?.id ?? "")],
+  ["answers an action that was sent once more", (play, rows) => sendTurn(play, rows[0]?.query, rows[0])],
+])("a reply that %s comes also for whoever has looked elsewhere meanwhile", async (_, ask) => {
+  const play = await visit();
+  await say(play, "看海");
+  const { messages } = play.state;
+  const asked = new Promise<() => void>(tell =>
+    site.models.reply(async () => {
+      await new Promise<void>(tell);
+      return "风停了。";
+    }),
+  );
+  void ask(play, messages);
+  const write = await asked;
+  beginVisit(play)();
+  const back = await visit();
+  expect(shown(back)).toEqual(shown(play).slice(0, messages.length));
+  write();
+  await until(back, ({ messages }) => !!messages.at(-1)?.answer.startsWith("风停了。"));
+});
+
 test("what somebody writes without a rest is kept too", async () => {
   const play = await visit();
   const requests = site.record();

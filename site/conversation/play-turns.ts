@@ -12,7 +12,7 @@ import { sheetIn, valuesIn } from "./intro-form";
 import { commitTurn, submitId } from "./message-rows";
 import { renumberedChoices } from "./numbered-choices";
 import { warningOf } from "./offences";
-import { placeFields, sheetKey } from "./play-place";
+import { placeFields, replyKey, sheetKey } from "./play-place";
 import {
   addToDraft,
   dropStored,
@@ -240,6 +240,8 @@ async function requestReply(
 ): Promise<Reply> {
   const { signal } = task.controller;
   task.id = request.request_id;
+  const mark = replyKey(play.place, play.state.openId);
+  remember(mark, task.id);
   const reply: Reply = { failure: "" };
   const take = ({ event, data }: ChatEvent): void => {
     if (signal.aborted || event === "start") return;
@@ -257,6 +259,8 @@ async function requestReply(
     if (error instanceof LostAnswer) await whileRunning(task.id, () => !signal.aborted);
   }
   await task.stopped;
+  // It goes on for whoever has turned away.
+  if (!signal.aborted || task.stopped) remember(mark, null);
   return reply;
 }
 
