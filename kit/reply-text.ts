@@ -97,9 +97,13 @@ function code({ label, body }: CodeBlock, hasWidget: boolean): Markup | false {
   );
 }
 
-/** It ends, or is still arriving. "a<b，b<c" would take all the rest along. */
-const markupTag =
-  /<(?:html|p|div|details|table|button|input|form|article|script|style|h[1-6]|br|strong|em|b|i|span|ul|ol|blockquote)(?=[\s/>])(?:[^<>]*>|[\s!-~]*$)/i;
+/** A tag ends, has values, or is still arriving. "x<y" begins none, and would take the text along up to the end of the next one. */
+const restOfTag = String.raw`(?:[^<>]*(?:>|=["'])|[\s!-~]*$)`;
+const markupTag = new RegExp(
+  `<(?:html|p|div|details|table|button|input|form|article|script|style|h[1-6]|br|strong|em|b|i|span|ul|ol|blockquote)(?=[\\s/>])${restOfTag}`,
+  "i",
+);
+const strayBracket = new RegExp(`<(?!!--|${restOfTag})`, "g");
 
 const prose = (text: string): Markup =>
   markupTag.test(text) && !hasRunawayTags(text) ? reducedMarkup(text) : marked(text);
@@ -182,8 +186,7 @@ const others = new Set([
 
 /** An author's markup, written anew from the few harmless elements that it may hold. */
 function reducedMarkup(text: string): Markup {
-  // "x<y" begins no tag, and would take the text along up to the end of the next one.
-  const markup = text.replace(/<(?!!--|[^<>]*>|[\s!-~]*$)/g, "&lt;");
+  const markup = text.replace(strayBracket, "&lt;");
   // A parsed document is inert: nothing in it runs or loads. A whole page leaves its head behind.
   return paragraphs(new DOMParser().parseFromString(markup, "text/html").body);
 }

@@ -10,6 +10,7 @@ const texts: [value: unknown, text: string][] = [
   ["<b>雾</b>起，甲 <b 乙 <c", "雾起，甲 <b 乙 <c"],
   ["若 x<y 则退。\n<p>潮位 3</p><!-- <i> -->", "若 x<y 则退。\n潮位 3"],
   ["<p>雾很浓。</p><p>灯灭了。</p><script>x()</script>", "雾很浓。\n\n灯灭了。"],
+  ['<i onclick="if(a<b)x()">灯</i>灭了。', "灯灭了。"],
   ["<div>一<br>二</div>\n \n<BUTTON>继续</BUTTON><p>三 &amp; 四</p>", "一\n二\n\n三 & 四"],
   ["闻舟抬头。\n```HTML  \n<b>面板</b>\n```\n他没说话。", "闻舟抬头。\n\n他没说话。"],
   ["转开。\n\n```html\n<i>\n```\n\n```css\ni{}\n```\n\n又停住。", "转开。\n\n又停住。"],

@@ -66,7 +66,5 @@ export function prose(value: unknown): string {
   const story = written.replace(PAGE_CODE, "");
   const text = (story === written ? story : story.replace(WIDE_GAP, "\n\n")).trim();
   if (!LOOKS_LIKE_TAG.test(text)) return unescaped(text).trim();
-  // "x<y" begins no tag, and would take the text along up to the end of the next one.
-  const markup = text.replace(/<(?!!--|[^<>]*>)/g, "&lt;");
-  return markupText(markup).replace(WIDE_GAP, "\n\n").trim();
+  return markupText(text).replace(WIDE_GAP, "\n\n").trim();
 }

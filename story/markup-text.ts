@@ -47,7 +47,7 @@ interface Tag {
   name: string;
   isClosing: boolean;
   isSelfClosing: boolean;
-  /** Behind the tag; the end of the text when it never ends. */
+  /** Behind the tag. */
   end: number;
 }
 
@@ -67,16 +67,19 @@ function tagAt(markup: string, start: number): Tag | undefined {
     if (quote) {
       if (sign === quote) quote = "";
     } else if (sign === ">") break;
+    // "x<y" begins no tag, and would take the text along up to the end of the next one.
+    else if (sign === "<") return undefined;
     // Quotes count only where a value begins.
     else if ((sign === '"' || sign === "'") && /=\s*$/.test(markup.slice(Math.max(nameStart, end - 8), end)))
       quote = sign;
   }
+  if (end === markup.length) return undefined;
   const inside = markup.slice(nameStart, end);
   return {
     name: /^[^\s/>]*/.exec(inside)?.[0].toLowerCase() ?? "",
     isClosing,
     isSelfClosing: inside.endsWith("/"),
-    end: Math.min(end + 1, markup.length),
+    end: end + 1,
   };
 }
 
