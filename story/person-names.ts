@@ -31,11 +31,12 @@ const words = new Intl.Segmenter("zh", { granularity: "word" });
 const isWord = (name: string): boolean =>
   name.length === 2 && !famous.has(name) && [...words.segment(name)].length === 1;
 
-/** Stories of older times meet them, and a dictionary has them too. */
+/** Whom it has among them: people of older times, and some whose names novels like. */
 const famous = new Set(
   (
     "孙武 孙膑 孙策 孙权 周瑜 鲁肃 黄忠 张飞 曹操 曹丕 曹植 吕布 袁绍 袁术 孔丘 孔明 孔融 屈原 范蠡 鲁班 苏秦 毛遂 韩非 李斯 " +
-    "陈胜 吴广 项羽 虞姬 韩信 萧何 吕后 卫青 张骞 苏武 王莽 杨坚 李渊 李密 魏征 李白 杜甫 王维 韩愈 李煜 苏轼 苏辙 陆游 秦桧 朱熹"
+    "陈胜 吴广 项羽 虞姬 韩信 萧何 吕后 卫青 张骞 苏武 王莽 杨坚 李渊 李密 魏征 李白 杜甫 王维 韩愈 李煜 苏轼 苏辙 陆游 秦桧 朱熹 " +
+    "秦王 楚王 燕王 吴王 唐僧 陆离 凌霄 凌云"
   ).split(" "),
 );
 
