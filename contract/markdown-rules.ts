@@ -20,9 +20,9 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     const [quoted = ""] = /^(?: {0,3}>.*(?:\n|$))*/.exec(source) ?? [];
     return usual.blockquote.call(this, quoted);
   },
-  // A line of "~~~" parts scenes, and "~~~好开心~~~" is a tone of voice.
+  // A line of "~~~" parts scenes, and "~~~好开心~~~" is a tone of voice. "~~~js" begins code.
   fences(source) {
-    if (/^ *~/.test(source)) return undefined;
+    if (/^ *~+(?!~|[\w+#-]+ *\n)/.test(source)) return undefined;
     const code = usual.fences.call(this, source);
     if (!code || isLanguageName(code.lang ?? "")) return code;
     return { ...code, lang: "", text: `${code.lang}\n${code.text}` };
@@ -50,8 +50,8 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   },
   // "好呀~我来了~" strikes nothing out, nor does "好呀~~我来了~~", and "1~3 天" stays a range.
   del: (source, _masked, before = "") => (source.startsWith("~~") && !/[\p{L}\d]/u.test(before) ? false : undefined),
-  // No code closes a bracket that it hasn't opened, as "(´・ω・`)" and "(`・ω・´)" would.
-  codespan: source => (/^`[^`(（]*[)）]/.test(source) ? undefined : false),
+  // No code begins as "(´・ω・`)", "(*´▽`*)" and "(`・ω・´)" go on.
+  codespan: source => (/^`(?:\*?|[^!-~（]+)[)）]/.test(source) ? undefined : false),
   // "\(^o^)/" and "¯\_(ツ)_/¯" have two arms, and "\\server" two strokes. What stands between "\(" and "\)" is a formula.
   escape: source => (/^\\(?:\\[A-Za-z\d]|_\(|\((?!.{0,99}\\\)))/.test(source) ? undefined : false),
   // In "**结论：**低潮" Markdown wants a blank behind the stars. In "（____）" something is to be filled in.
@@ -60,7 +60,8 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     const [gap] = GAP_OR_FACE.exec(before + source) ?? [];
     if (gap) return asText(gap);
     if (NO_EMPHASIS.test(before + source.slice(0, 2))) return undefined;
-    const [raw, stars, text = ""] = /^(\*\*?)(?!\s)([^*`\n]+)(?<!\s)\1(?!\*)/.exec(source) ?? [];
+    // The second star of "src/**/*.ts" begins nothing.
+    const [raw, stars, text = ""] = (before !== "*" && /^(\*\*?)(?!\s)([^*`\n]+)(?<!\s)\1(?!\*)/.exec(source)) || [];
     const type = stars === "*" ? "em" : "strong";
     return raw ? { type, raw, text, tokens: this.lexer.inlineTokens(text) } : false;
   },

@@ -64,16 +64,18 @@ test("faces keep all their signs, and figures multiply", () => {
   ];
   for (const text of words) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
   expect(markdown.parse("他说：*（低声）走。*她走了")).toBe("<p>他说：<em>（低声）走。</em>她走了</p>\n");
+  expect(markdown.parse("`a)` 和 `b`")).toBe("<p><code>a)</code> 和 <code>b</code></p>\n");
 });
 
 test("signs that hide something or belong to a name stay", () => {
-  for (const text of ["138****8000 和 139****8001", "F**k. What the f**k?", "看 __init__.py"])
+  for (const text of ["138****8000 和 139****8001", "F**k. What the f**k?", "看 __init__.py", "src/**/*.ts"])
     expect(markdown.parse(text)).toContain(`>${text}</p>`);
 });
 
 test("waves are a tone of voice, also on a line of their own", () => {
   for (const text of ["好呀~~我来了~~", "~~~好开心~~~", "~~~"]) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
   expect(markdown.parse("~~才不是~~好吧")).toBe("<p><del>才不是</del>好吧</p>\n");
+  expect(markdown.parse("~~~js\nrun()\n~~~")).toContain("<pre><code");
 });
 
 test("an indented paragraph is no code, and one with a line of strokes below it no heading", () =>
