@@ -7,7 +7,15 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BackupScope } from "../../contract/bridge";
 import type { Bond, Draft, Library } from "../../contract/library";
 import { smallBook, smallLibrary, smallSave } from "../../story/fixtures";
-import { createBackups, createRecovery, expand, parseBackup, readBackup, recoveryPoints } from "./backups";
+import {
+  createBackups,
+  createRecovery,
+  expand,
+  exportBackup,
+  parseBackup,
+  readBackup,
+  recoveryPoints,
+} from "./backups";
 import { toReferences } from "./large-json";
 import { type LibraryStore, openLibrary } from "./storage";
 
@@ -416,9 +424,14 @@ test("what a killed backup left beside the chosen file goes with the next one th
   ).toEqual([...others, running].sort());
 });
 
-test("a library that would grow past what the store holds is refused before it is built", () => {
+test("a library that would grow past what the store holds is refused before it is built, or written", async () => {
   const payload = { worlds: [smallBook()], library: { ...smallLibrary(), books: [0, 0, 0] } };
-  const length = JSON.stringify([smallBook(), smallBook(), smallBook()]).length;
+  const books = [smallBook(), smallBook(), smallBook()];
+  const { length } = JSON.stringify(books);
+  const write = (longest: number) =>
+    exportBackup({ value: smallLibrary({ books }), textOf: () => new Uint8Array() }, join(folder, "a"), 1e6, longest);
+  await write(length);
+  await expect(write(length - 1)).rejects.toThrow("资料太多，写成备份文件后会恢复不了。");
   expect(expand(payload, length)).toMatchObject({ books: [smallBook(), smallBook(), smallBook()] });
   expect(() => expand(payload, length - 1)).toThrow("备份展开后超过本机资料库单类数据容量。");
 });

@@ -260,7 +260,9 @@ export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Re
 }
 
 class TooLarge extends Error {
-  override message = "备份超过 512 MiB，请缩小备份范围。";
+  constructor(message = "备份超过 512 MiB，请缩小备份范围。") {
+    super(message);
+  }
 }
 
 interface BackupLimits {
@@ -291,8 +293,10 @@ export async function exportBackup(
   { value, textOf }: Marked<Library>,
   path: string,
   most = MAX_BACKUP_BYTES,
+  longest = LONGEST_SECTION,
 ): Promise<void> {
   validate(value);
+  await refuseLost(value, longest);
   const payload = await compact(withoutFileGrants(value));
   const start = `{"format":"${FORMAT}","version":2,"createdAt":"${new Date().toISOString()}","sha256":"`;
   const hash = createHash("sha256");
@@ -320,6 +324,19 @@ export async function exportBackup(
     });
   } catch (cause) {
     throw inWords(cause);
+  }
+}
+
+/** Each snapshot stands once in the file, but as often as before in whatever it is restored to, which `expand` refuses. */
+async function refuseLost({ books, saves, drafts }: Library, longest: number): Promise<void> {
+  for (const section of [books, saves, drafts]) {
+    let length = 1;
+    for (const one of section) {
+      length += compactJson(one).length + 1;
+      await pause();
+    }
+    if (length > longest)
+      throw new TooLarge("资料太多，写成备份文件后会恢复不了。请点「打开目录」，关闭软件后复制整个文件夹。");
   }
 }
 
