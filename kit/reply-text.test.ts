@@ -17,7 +17,10 @@ const replies: [text: string, markup: string][] = [
   ["<p>&lt;script&gt;</p>\n<ul>\n<li>灯</li>\n</ul>", "<p>&lt;script&gt;</p><ul>\n<li>灯</li>\n</ul>"],
   ["&emsp;&emsp;雾起。", "<p>雾起。</p>"],
   ["若a<b，b<c 则 a<c。", "<p>若a&lt;b，b&lt;c 则 a&lt;c。</p>"],
-  ["**别动**，若a<b。\n<div>潮位</div>", "<p><strong>别动</strong>，若a&lt;b。</p><div><p>潮位</p></div>"],
+  [
+    "## 北堤\n**别动**，若a<b。\n<div>潮位</div>",
+    "<h4>北堤</h4><p><strong>别动</strong>，若a&lt;b。</p><div><p>潮位</p></div>",
+  ],
   ['<i onclick="if(a<b)x()">灯</i>灭了。', "<p><i>灯</i>灭了。</p>"],
   ["号码138****8000和139****8001", '<p class="ragged">号码138****8000和139****8001</p>'],
   ["P**8**了，F**k", "<p>P<strong>8</strong>了，F**k</p>"],

@@ -125,11 +125,14 @@ function lines(text: string, format: (line: string) => unknown): Markup {
         .trimEnd()
         .split(/\r?\n/)
     : [];
-  return html`${written.map(line => {
-    const [, heading] = (format === emphasised && /^[ \t]*#{1,4} (.*)$/.exec(line)) || [];
-    return heading === undefined ? paragraph(line, format(line.trim())) : html`<h4>${format(heading.trim())}</h4>`;
-  })}`;
+  return html`${written.map(line =>
+    format === emphasised && HEADING.test(line)
+      ? html`<h4>${format(line.replace(HEADING, "").trim())}</h4>`
+      : paragraph(line, format(line.trim())),
+  )}`;
 }
+
+const HEADING = /^[ \t]*#{1,4} /;
 
 /** What it holds begins without blanks. */
 function paragraph(text: string, content: unknown): Markup {
@@ -200,23 +203,30 @@ function paragraphs(parent: ParentNode, around: Around = []): Markup {
   const blocks: unknown[] = [];
   let line: unknown[] = [];
   let words = "";
+  let isHeading = false;
   const endLine = () => {
     if (line.some(part => part instanceof Object || String(part).trim()))
-      blocks.push(paragraph(words, trimStart(line)));
+      blocks.push(isHeading ? html`<h4>${trimStart(line)}</h4>` : paragraph(words, trimStart(line)));
     line = [];
     words = "";
+    isHeading = false;
   };
   const goOn = (parts: unknown[], text: string | null) => {
     line.push(...parts);
     words += text ?? "";
   };
+  const read = (text: string) => {
+    const said = line.length > 0 ? text : text.replace(HEADING, "");
+    isHeading ||= said !== text;
+    goOn(emphasised(said), said);
+  };
   function add(node: Node): void {
     if (node.nodeType === Node.TEXT_NODE) {
       const [first = "", ...rest] = (node.textContent ?? "").split("\n");
-      goOn(emphasised(first), first);
+      read(first);
       for (const next of rest) {
         endLine();
-        goOn(emphasised(next), next);
+        read(next);
       }
       return;
     }
