@@ -1,5 +1,6 @@
 import type { Book, Save, StoryNode } from "../../contract/library";
 import { html, type Markup } from "../../kit/markup";
+import { passageOf } from "../../kit/reply-text";
 import { worldStyle } from "../../kit/world-atmosphere";
 import { lastTitle, titleClass, titleOf } from "../../kit/world-titles";
 import { bookArt, button, dotted, versionLabel, when } from "../../kit/world-ui";
@@ -89,7 +90,7 @@ function prologue(book: Book): Markup {
         <p class="l-muted">${dotted(html`<span>${book.language || "简体中文"}</span>`, openingLabel(book))}</p>
       </div>
       <h3 translate="no">${opening?.title}</h3>
-      <div class="wr-prose" translate="no"><p>${firstParagraph(book, opening)}</p></div>
+      <div class="wr-prose" translate="no">${passageOf(firstParagraph(book, opening))}</div>
       ${
         book.instructions &&
         html`<details><summary>作品说明</summary><p class="wr-instructions" translate="no">${book.instructions}</p></details>`
@@ -97,8 +98,8 @@ function prologue(book: Book): Markup {
     </section>`;
 }
 
-const firstParagraph = (book: Book, opening: StoryNode | undefined): string | undefined =>
-  narration(readableOpening(opening?.text ?? "", book)).split(/\n\s*\n/, 1)[0];
+const firstParagraph = (book: Book, opening: StoryNode | undefined): string =>
+  narration(readableOpening(opening?.text ?? "", book)).split(/\n\s*\n/, 1)[0] ?? "";
 
 const timelineRow = (save: Save): Markup => html`
   <div class="ui-line">
