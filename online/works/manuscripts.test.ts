@@ -65,6 +65,7 @@ test.each(manuscripts)("finds %s", async (_, text, chapters, filename) => {
 const titlePages: [text: string, title: string, first: string, filename?: string][] = [
   ["盐\n\n第一章\n雾。", "盐", "第一章"],
   ["盐\n\n第一章\n雾。", "盐", "第一章", "盐 (1).txt"],
+  ["灯亮着?\n\n第一章\n雾。", "灯亮着?", "第一章", "灯亮着_.txt"],
   ["《潮汐》\n作者：林晚\n\n第一章\n雾。", "潮汐", "第一章"],
   ["潮汐\r\n林晚　著\r\n第一章\r\n雾。", "潮汐", "第一章"],
   ["给母亲\n第一章\n雾。", "盐", ""],

@@ -12,7 +12,7 @@ import {
 } from "../../contract/works";
 import { hasNotes, readDocument } from "../../desktop/office/read-document";
 import { ServiceRefusal } from "../../service/service-request";
-import { isLineByLine, startOf } from "../../story/plain-text";
+import { fileName, isLineByLine, startOf } from "../../story/plain-text";
 
 /** Brings a manuscript in: a text, Markdown or Word file becomes chapters. Nothing is stored. */
 export async function readManuscript({ filename, data_base64, encoding }: Fields): Promise<{ preview: ImportPreview }> {
@@ -160,7 +160,7 @@ function takeTitlePage([front, next]: Section[], fileTitle: string): string {
   if (!front || !next || front.lines.length > LONGEST_TITLE_PAGE) return "";
   const [first = "", ...others] = front.lines.map(line => line.trim()).filter(Boolean);
   const title = /^《(.+)》$/.exec(first)?.[1] ?? first;
-  const isNamed = others.length > 0 || title !== first || fileTitle.includes(title);
+  const isNamed = others.length > 0 || title !== first || fileTitle.includes(fileName(title));
   const isTitlePage = isNamed && title.length <= LONGEST_HEADING && others.every(line => AUTHOR.test(line));
   if (!isTitlePage) return "";
   front.lines = [];
