@@ -96,6 +96,8 @@ async function startCallListening(call: VoiceCall): Promise<void> {
 const microphoneFaults: Record<string, string | undefined> = {
   NotAllowedError: "请在浏览器设置中允许麦克风（地址栏 🔒 → 网站设置 → 麦克风 → 允许）",
   NotFoundError: "没有找到麦克风",
+  // Safari's name for the same.
+  OverconstrainedError: "没有找到麦克风",
   NotReadableError: "麦克风正被其他程序使用",
 };
 
