@@ -95,6 +95,15 @@ test("a next page, a reload and a failure keep the old rows", async () => {
   expect(page.asked).toEqual(["阿满 1", "阿满 2 一", "阿满 2 一", "阿满 2 二", "阿满 2 二"]);
 });
 
+test("a page that the browser had put away is brought up to date on the way back", async () => {
+  const page = openList();
+  await page.show("阿满");
+  await page.come(0, "一");
+  await page.after(() => dispatchEvent(Object.assign(new Event("pageshow"), { persisted: true })));
+  await page.come(1, "二");
+  expect(page.text()).toBe("二");
+});
+
 test("what the reader waits for is told of, whichever request it was", async () => {
   const page = openList();
   await page.show("阿满", 1);

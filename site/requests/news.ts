@@ -16,9 +16,11 @@ export function followOthers(
   look: () => unknown,
   shows: (told: Told) => boolean = () => true,
 ): () => void {
+  // Back on a page that the browser had put away, nobody hears of the focus.
+  const comeBack = ({ persisted }: PageTransitionEvent) => persisted && look();
   const ends = [
     application?.onTold(told => told.some(shows) && look()),
-    listen({ focus: look, online: look, [CHOSEN]: look }),
+    listen({ focus: look, pageshow: comeBack, online: look, [CHOSEN]: look }),
   ];
   return () => {
     for (const end of ends) end?.();
