@@ -172,6 +172,21 @@ test("a conversation stays at its end where the browser holds no lines and those
   expect(moved).toBeCloseTo(0, 0);
 });
 
+test("a conversation that Safari had put away comes back as far down as it was", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/xiyu?character=ferryman", "reader@example.com");
+  const list = page.getByRole("region", { name: "对话" });
+  await expect.poll(() => list.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(100);
+  const top = await list.evaluate(list => {
+    list.scrollTop = 100;
+    dispatchEvent(new PageTransitionEvent("pagehide", { persisted: true }));
+    list.scrollTop = 0;
+    dispatchEvent(new PageTransitionEvent("pageshow", { persisted: true }));
+    return list.scrollTop;
+  });
+  expect(top).toBe(100);
+});
+
 test("an author comes back to where they were in a chapter where fields grow by hand", async () => {
   const author = await web.another(true);
   await author.page.addInitScript(takeAway);

@@ -81,6 +81,21 @@ function makeUpForSafari(): void {
     CSS.supports("-webkit-touch-callout", "none") && document.querySelector<HTMLMetaElement>("[name=viewport]");
   if (view) view.content += ", maximum-scale=1";
   growFields();
+  keepPlaces();
+}
+
+/** Safari forgets how far everything but the window was scrolled when it puts a page away for the way back. */
+function keepPlaces(): void {
+  let places: [part: Element, top: number][] = [];
+  const note = () => {
+    const scrolled = [...document.querySelectorAll("body *")].filter(({ scrollTop }) => scrollTop > 0);
+    places = scrolled.map(part => [part, part.scrollTop]);
+  };
+  const goBack = () => {
+    for (const [part, top] of places) part.scrollTop = top;
+  };
+  addEventListener("pagehide", note);
+  addEventListener("pageshow", goBack);
 }
 
 /** The sheets know a reader's wish for strong contrast by a class. */
