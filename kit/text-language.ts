@@ -32,5 +32,14 @@ const isForeign = (line: string): boolean => /\p{Script=Latin}/u.test(line) && !
 export function spokenLanguage(text: string, page = document.documentElement.lang): string {
   const written = languageOf(text);
   if (written !== "und") return written ?? (page || "zh-CN");
-  return page && !/^(?:zh|ja)/.test(page) ? page : "en-US";
+  const [, ...languages] = alphabets.find(([letters]) => letters.test(text)) ?? latin;
+  return languages.find(language => language === page) ?? languages[0];
 }
+
+const latin = [/^\P{L}*\p{Script=Latin}/u, "en-US", "en", "fr", "es", "de", "pt"] as const;
+const alphabets = [
+  latin,
+  [/^\P{L}*\p{Script=Cyrillic}/u, "ru"],
+  [/^\P{L}*\p{Script=Arabic}/u, "ar", "ur"],
+  [/^\P{L}*\p{Script=Devanagari}/u, "hi"],
+] as const;

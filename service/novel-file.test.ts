@@ -28,9 +28,13 @@ const numbered: [titles: string[], headings: string[]][] = [
     ["第一章 归航", "第一章 归航"],
     ["第 1 章　第一章 归航", "第 2 章　第一章 归航"],
   ],
+  [
+    ["Prologue", "Chapter 1: The Harbour", "Глава 2. Туман", "The Lighthouse"],
+    ["Prologue", "Chapter 1: The Harbour", "Глава 2. Туман", "4. The Lighthouse"],
+  ],
 ];
 test.each(numbered)("the chapters %j are headed so that readers can tell them apart", (titles, expected) => {
-  const chapters = titles.map(title => ({ title, text: "雾。", pictures: [] }));
+  const chapters = titles.map(title => ({ title, text: titles.join("\n"), pictures: [] }));
   const headings = novelText({ title: "雾港", chapters }).split("\n\n\n").slice(1);
   expect(headings.map(one => one.split("\n")[0])).toEqual(expected);
 });

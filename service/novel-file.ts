@@ -1,6 +1,8 @@
 import type { NovelChapter } from "../contract/novel";
 import { html, trusted } from "../kit/markup";
 import { emphasised, withoutEmphasis } from "../kit/reply-text";
+import { languageOf } from "../kit/text-language";
+import { withoutNumber } from "../story/plain-text";
 
 /** A novel as its readers get it. */
 interface BoundNovel {
@@ -24,7 +26,7 @@ const plainLines = (text: string): string => text.replace(/^([^\S\n]*)(?:>+(?: +
 export function novelPage({ title, chapters }: BoundNovel): string {
   const headings = headingsOf(chapters);
   return html`<!doctype html>
-<html lang="zh-CN">
+<html lang="${writtenIn(chapters)}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
@@ -54,18 +56,26 @@ ${paragraphs(chapter.text).map(text => html`<p dir="auto">${brokenLines(text)}</
 `.toString();
 }
 
-/** As writers number chapters themselves. */
-const NUMBERED = /^\s*(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回]|序章|楔子|尾声|番外|后记)/;
+/** As writers number chapters themselves, or tell that one has no number. */
+const isNumbered = (title: string): boolean =>
+  withoutNumber(title) !== title.trim() ||
+  /^\s*(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回]|序章|楔子|尾声|番外|后记|prologue|epilogue)/i.test(title);
 
 /**
  * A second number would contradict the writer's as soon as there is a prologue. A scene that was played for long makes several
  * chapters of one title, which nothing else would tell apart.
  */
-const headingsOf = (chapters: BoundNovel["chapters"]): string[] =>
-  chapters.map(({ title }, index) => {
+function headingsOf(chapters: BoundNovel["chapters"]): string[] {
+  const isForeign = writtenIn(chapters) === "und";
+  return chapters.map(({ title }, index) => {
     const isAlone = chapters.every((other, at) => at === index || other.title !== title);
-    return isAlone && NUMBERED.test(title) ? title : `第 ${index + 1} 章　${title}`;
+    if (isAlone && isNumbered(title)) return title;
+    return isForeign ? `${index + 1}. ${title}` : `第 ${index + 1} 章　${title}`;
   });
+}
+
+const writtenIn = (chapters: BoundNovel["chapters"]): string =>
+  languageOf(chapters.map(({ text }) => text).join("\n")) ?? "zh-CN";
 
 /** The page indents by itself, so the blanks that a text begins its lines with would push them in twice. */
 const paragraphs = (text: string): string[] =>

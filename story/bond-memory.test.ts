@@ -205,11 +205,13 @@ test.each([
   ["你还记得我妈不能吃什么吗？", "贝类"],
   ["2月6日是什么日子来着？", "成绩"],
   ["她那条蛇叫啥？", "豆豆"],
+  ["マリアの好き嫌い、覚えてる？", "ピーマン"],
 ])("asked %s, somebody recalls what is meant, not earlier questions in the same words", (question, meant) => {
   const said = [
     "她从来不吃贝类。",
     "成绩2月6日公布。",
     "阿宁养了玉米蛇，名字是豆豆。",
+    "マリアはピーマンが食べられない。",
     ..."一二三四五六".split("").map(at => `${at}，你还记得是什么日子来着？`),
   ];
   const older = said.map(text => ({ id: text, role: "user" as const, text }));

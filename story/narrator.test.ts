@@ -122,6 +122,8 @@ test.each(kinds)("the narrator of %s is told again what an action names of long 
   expect(told(action, 20), "a line tells how the scene begins and ends").toMatch(scene);
   scenes[3] = { action: "走到栈桥", text: "林苇塞给你一把铜钥匙。" };
   expect(told(action, 20), "a line tells all of it").toBe(action);
+  scenes[3] = { action: "I go to the pier", text: `${fog}Mara hands you an astrolabe. ${fog}` };
+  expect(told("I look through the astrolabe")).toContain("Mara hands you an astrolabe.");
 });
 
 const lore = Array.from("子丑寅卯辰巳午未申酉戌亥", sign => {

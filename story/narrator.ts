@@ -10,7 +10,7 @@ import { memoryPrompt } from "./replica-memory";
 import { eventsIn } from "./reply-parts";
 import { sendableMessages } from "./sendable-messages";
 import { siteConfig } from "./site-settings";
-import { rareTerms, TERMS_OF_A_WORD, whatMatters, whoKnowsAWord } from "./what-matters";
+import { rareTerms, TERMS_OF_A_WORD, weightOf, whatMatters, whoKnowsAWord } from "./what-matters";
 import { availableChoices, latestTurn, nodeAt } from "./world-scene";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
@@ -276,6 +276,7 @@ function passagesNamed(turns: Turn[], end: number, action: string, room: number,
   const terms = rareTerms(action, scenes, ({ text }) => text);
   const meant = whoKnowsAWord(terms);
   const named = [...terms.keys()];
+  const knownIn = (text: string) => named.reduce((sum, term) => sum + (text.includes(term) ? weightOf(term) : 0), 0);
   const passages = scenes
     .slice(0, end)
     .filter(scene => meant.has(scene))
@@ -283,7 +284,7 @@ function passagesNamed(turns: Turn[], end: number, action: string, room: number,
       const story = eventsIn(turn.text).replace(/\s+/g, " ");
       return piecesOf(story, longest).map(text => ({ turn, at, text: text.trim() }));
     })
-    .map(passage => ({ ...passage, known: named.filter(term => passage.text.includes(term)).length }));
+    .map(passage => ({ ...passage, known: knownIn(passage.text) }));
   const [, , , fourth = 0] = passages.map(({ known }) => known).sort((one, other) => other - one);
   const lines = passages
     .filter(({ known, text }) => known >= TERMS_OF_A_WORD && known > fourth && !digest.includes(text))

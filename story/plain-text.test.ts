@@ -1,5 +1,15 @@
 import { expect, test } from "vitest";
-import { endOf, isRefusal, jsonIn, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
+import {
+  endOf,
+  inParagraphs,
+  isRefusal,
+  jsonIn,
+  startOf,
+  wholeSentences,
+  withoutElements,
+  withoutTags,
+  withoutThinking,
+} from "./plain-text";
 
 test("elements go with their content, an element without an end keeps it", () => {
   const text = "雾<SCRIPT src='a'>1</script >港<style>2</style><script>信";
@@ -37,6 +47,11 @@ test("unclosed tags are read in one pass", () => {
 test("a cut leaves no half character", () => {
   expect([startOf("雾🌊港", 2), startOf("雾🌊港", 3), startOf("雾", 9)]).toEqual(["雾", "雾🌊", "雾"]);
   expect([endOf("雾🌊港", 2), endOf("雾🌊港", 3), endOf("雾", 9)]).toEqual(["港", "🌊港", "雾"]);
+});
+
+test("sentences end in every language as it ends them", () => {
+  expect(wholeSentences("प्रिय मित्र! जहाज़ आया। फिर वह")).toBe("प्रिय मित्र! जहाज़ आया।");
+  expect(inParagraphs("جہاز آیا۔\nدھند تھی۔\nوہ چلا گیا۔")).toBe("جہاز آیا۔\n\nدھند تھی۔\n\nوہ چلا گیا۔");
 });
 
 test("reasoning is dropped, also when its end is missing", () => {

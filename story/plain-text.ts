@@ -60,7 +60,7 @@ export const isRefusal = (answer: string): boolean => REFUSAL.test(answer.trim()
 
 /** A text that breaks off, up to the end of its last whole sentence. Without one it stays as it is. */
 export const wholeSentences = (text: string): string =>
-  /^[\s\S]*(?:[。！？…!?]|\.(?=\s|$))["'”’」』）)*]*/.exec(text)?.[0].trim() || text.trim();
+  /^[\s\S]*(?:(?!\.)[\p{Sentence_Terminal}…]|\.(?=\s|$))["'”’»」』）)*]*/u.exec(text)?.[0].trim() || text.trim();
 
 /** How a record or a list begins. "{{user}}" and "[S1]" are words of whoever speaks. */
 export const JSON_START = /\{\s*["/]|\[\s*["{\]]/;
@@ -188,7 +188,7 @@ export const inShort = (passage: string): string =>
 const splitsCharacter = (text: string, at: number): boolean => (text.codePointAt(at - 1) ?? 0) > 0xffff;
 
 /** The last letters of lines that end a sentence, with marks of emphasis behind them. */
-const SENTENCE_END = /[。！？…”’」』.!?"][*_]*$/;
+const SENTENCE_END = /[\p{Sentence_Terminal}…”’“»«」』"][*_]*$/u;
 
 /**
  * Whether every line is a paragraph, as word processors write them, and blank lines only part scenes: most lines are
@@ -208,7 +208,7 @@ export const withoutNumber = (title: string): string => title.trim().replace(CHA
 
 /** No prose: "第三回合开始了", "Chapter one was the hardest". */
 const CHAPTER_NUMBER =
-  /^(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回]|chapter\s+(?:\d+|\w+(?!\s\w)))(?:[\s:：、.·—-]+|$)/i;
+  /^(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回話话]|(?:chapter|chapitre|cap[ií]tulo|kapitel|глава|الفصل|باب|अध्याय)\s+(?:\d+|[\p{L}\p{M}\d]+(?!\s\p{L})))(?:[\s:：、.·—–-]+|$)/iu;
 
 /** A text whose paragraphs are parted by blank lines. Of those that only stand below each other, readers would get one. */
 export function inParagraphs(text: string): string {

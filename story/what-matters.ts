@@ -5,10 +5,10 @@ const LONGEST_QUESTION = 1000;
 
 /**
  * Each Chinese character and any two side by side, for no dictionary knows the names that a story gives; dates, and words of
- * other letters.
+ * other letters. Japanese writes on behind マリア without a blank.
  */
 const TERM =
-  /(?=(\p{Script=Han}{2})?)(\p{Script=Han})|(?<![^\s\p{P}\p{Script=Han}])(\d+[月日号]|[^\s\p{P}\p{Script=Han}]{2,})/gu;
+  /(?=(\p{Script=Han}{2})?)(\p{Script=Han})|([\p{Script=Katakana}ー]{2,})|(?<![^\s\p{P}\p{Script=Han}])(\d+[月日号]|[^\s\p{P}\p{Script=Han}\p{Script=Katakana}]{2,})/gu;
 
 /** What a text speaks of. */
 export const termsOf = (text: string): Set<string> =>
@@ -30,10 +30,13 @@ export function rareTerms<One>(question: string, all: One[], textOf: (one: One) 
 /** A word of two characters is three terms. Fewer may come together in any text by chance. */
 export const TERMS_OF_A_WORD = 3;
 
+/** Other languages part their words themselves, and a long one is as much as one of two characters. */
+export const weightOf = (term: string): number => (/^[^\p{Script=Hiragana}]{5}/u.test(term) ? TERMS_OF_A_WORD : 1);
+
 /** Those that know a whole word among rare terms. */
 export function whoKnowsAWord<One>(rare: Map<string, One[]>): Set<One> {
   const known = new Map<One, number>();
-  for (const one of [...rare.values()].flat()) known.set(one, (known.get(one) ?? 0) + 1);
+  for (const [term, all] of rare) for (const one of all) known.set(one, (known.get(one) ?? 0) + weightOf(term));
   return new Set([...known].filter(([, terms]) => terms >= TERMS_OF_A_WORD).map(([one]) => one));
 }
 

@@ -57,6 +57,11 @@ const manuscripts: [what: string, text: string, chapters: string[], filename?: s
     "【第一章 归航】\n雾。\n正文 第二章 灯\n亮。\nKapitel 3\nNebel.\nГлава 4\nТуман.",
     ["第一章 归航", "第二章 灯", "Kapitel 3", "Глава 4"],
   ],
+  [
+    "chapters whose numbers are words in other languages",
+    "الفصل الأوّل\nضباب.\nالفصل الثاني: البحر\nموج.\nГлава третья\nТуман.\nГлава семьи ушёл.\nViertes Kapitel\nNebel.\nCapítulo quinto\nNiebla.",
+    ["الفصل الأوّل", "الفصل الثاني: البحر", "Глава третья", "Viertes Kapitel", "Capítulo quinto"],
+  ],
 ];
 test.each(manuscripts)("finds %s", async (_, text, chapters, filename) => {
   expect(await titles(text, filename)).toEqual(chapters);

@@ -79,6 +79,11 @@ const headings: [level: number, line: RegExp][] = [
   ],
   [1, new RegExp(`^(?:part|book|volume)\\s+${WESTERN_NUMBER}`, "i")],
   [2, /^(?:الفصل|باب|अध्याय)\s+[\d٠-٩۰-۹०-९]+(?:$|[\s:.—–-])/],
+  // الفصل الأول, Глава двадцать первая, Erstes Kapitel, Chapitre premier
+  [
+    2,
+    /^(?:الفصل\s+ال[\p{L}\p{M}]+(?:\s[\p{L}\p{M}]+)?|глава\s+(?:\p{L}+\s)?\p{L}+[аь]я|\p{L}+tes\s+kapitel|(?:chapitre|cap[ií]tulo)\s+\p{L}+)(?:$|\s*[:.—–-])/iu,
+  ],
   [2, new RegExp(`^(?:(?:chapter|chapitre|cap[ií]tulo|kapitel|глава)\\s+${WESTERN_NUMBER}|prologue$|epilogue$)`, "i")],
 ];
 

@@ -6,6 +6,8 @@ const texts: [text: string, pieces: string[]][] = [
   ["。a.", ["。", "a."]],
   ["他高 1.8 米。", ["他高 1.8 米。"]],
   ["\n\n", []],
+  ["वह आया। चला गया।", ["वह आया।", " चला गया।"]],
+  [`${"The fog hides ".repeat(13)}us.`, [`${"The fog hides ".repeat(12)}The fog `, "hides us."]],
 ];
 test.each(texts)("%j is read as %j", (text, pieces) => expect(speechPieces(text)).toEqual(pieces));
 
@@ -46,8 +48,8 @@ test("sentence follows sentence until the end, and none after a stop or a failur
   said.at(-1)?.end();
   expect([reader.isReading(), onStop.mock.calls.length]).toEqual([false, 1]);
 
-  for (const text of ["Fog.", "雾", "早安ヾ(≧▽≦*)o", "霧が深い。"]) reader.read(text);
-  expect(said.splice(2).map(({ lang }) => lang)).toEqual(["en-US", "zh-CN", "zh-CN", "ja"]);
+  for (const text of ["Fog.", "雾", "早安ヾ(≧▽≦*)o", "霧が深い。", "Туман.", "ضباب."]) reader.read(text);
+  expect(said.splice(2).map(({ lang }) => lang)).toEqual(["en-US", "zh-CN", "zh-CN", "ja", "ru", "ar"]);
   onStop.mockClear();
   reader.read("三。四。");
   reader.stop();

@@ -58,5 +58,12 @@ export function createReader({ onStop, onFailure }: ReaderParts): Reader {
 }
 
 /** "1.8 米" is no end of a sentence. */
-export const speechPieces = (text: string): string[] =>
-  text.match(/(?:[^\n。！？.!?]|(?<=\d)\.(?=\d)){1,180}[。！？.!?]?|[。！？.!?]/g) ?? [];
+const IN_SENTENCE = String.raw`(?:[^\n\p{Sentence_Terminal}]|(?<=\d)\.(?=\d))`;
+
+/** A long sentence is parted where its reader would breathe, and within a word only where there is no other place. */
+const PIECE = new RegExp(
+  String.raw`${IN_SENTENCE}{1,180}(?:\p{Sentence_Terminal}|(?=\n|$))|${IN_SENTENCE}{1,179}[\s，、；]|${IN_SENTENCE}{1,180}|\p{Sentence_Terminal}`,
+  "gu",
+);
+
+export const speechPieces = (text: string): string[] => text.match(PIECE) ?? [];
