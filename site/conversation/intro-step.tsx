@@ -194,7 +194,9 @@ function PreChatField({ field, position, value, onChange }: FieldParts) {
           <select id={id} value={value} onChange={event => onChange(event.target.value)}>
             <option value="">请选择</option>
             {field.options?.map(option => (
-              <option key={option}>{option}</option>
+              <option key={option} value={option}>
+                {option}
+              </option>
             ))}
           </select>
         ) : (

@@ -44,3 +44,16 @@ test("a sound that can't be fetched is exported as no file, and its player hears
   await screen.press("导出音频");
   expect(document.body.textContent).toContain("素材读取失败，请重试。");
 });
+
+test("a style is ordered by its own name, also where the browser has translated the page", async () => {
+  vi.stubGlobal("fetch", async () =>
+    Response.json({ code: 0, data: { items: [], characters: [], scene: "钟响了。" } }),
+  );
+  const play = createPlay({ id: "w", isPreview: false }, false);
+  const row = { id: "s:v:answer", conversation_id: "s" } as MessageRow;
+  await createScreen().draw(<MediaPanel play={play} kind="image" row={row} onClose={() => {}} />);
+  const style = document.querySelector("select") as HTMLSelectElement;
+  const chosen = style.value;
+  for (const option of style.options) option.textContent = "Anime";
+  expect(style.value).toBe(chosen);
+});

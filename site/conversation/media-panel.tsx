@@ -352,7 +352,9 @@ function PictureForm(props: PictureFormProps) {
         画面风格
         <select value={style} disabled={isResting} onChange={event => change(picture, { style: event.target.value })}>
           {styles.map(name => (
-            <option key={name}>{name}</option>
+            <option key={name} value={name}>
+              {name}
+            </option>
           ))}
         </select>
       </label>

@@ -41,7 +41,9 @@ export function SceneCast({ people, saved, disabled, onChange, onExtract, onSave
           >
             <option value="">使用已保存人物…</option>
             {unused.map(({ name }) => (
-              <option key={name}>{name}</option>
+              <option key={name} value={name}>
+                {name}
+              </option>
             ))}
           </select>
         )}

@@ -3,6 +3,7 @@ import { cutText } from "../../contract/chat";
 import type { Book, Draft } from "../../contract/library";
 import { keepEntries, SENT, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
+import { option } from "../../kit/form-fields";
 import { icon } from "../../kit/icons";
 import { element, html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -72,7 +73,7 @@ export async function aiHelp(
       <div class="dlg-body la-form">
         ${target.title && html`<h3 translate="no">${target.title}</h3>`}
         <p class="la-note">生成建议时会将作品名称、当前节点正文和写作要求发给已配置的模型。</p>
-        <label class="ui-field"><span>候选类型</span><select name="kind">${kinds.map(one => html`<option ${one === kind && "selected"}>${one}</option>`)}</select></label>
+        <label class="ui-field"><span>候选类型</span><select name="kind">${kinds.map(one => option(one, one, one === kind))}</select></label>
         <label class="ui-field"><span>写作要求</span><textarea class="st-sheet" name="wish" style="--rows:2" placeholder="例如：保持悬疑气氛，补写窗外的声音。" translate="no"></textarea></label>
         <div class="ui-actions"><button type="button" class="wr-btn primary" data-ask>生成建议</button></div>
         <p class="l-muted" role="status"></p>
