@@ -118,6 +118,11 @@ const messages: [what: string, source: string, html: string][] = [
     `门开了。\n\n若 x<y **别动**。\n<div style="border:1px solid">潮位\n<div>3</div></div>\n${long}`,
     `<p>门开了。</p>\n<p></p>\n<p>若 x&lt;y <strong>别动</strong>。</p>\n<div style="border:1px solid">潮位\n<div>3</div></div><p>${long}</p>`,
   ],
+  [
+    "the tabs of a panel stay beside it",
+    '<section>潮位</section>\n<input id="a"><label for="a">甲</label>\n<input id="b"><label for="b">乙</label>',
+    '<section>潮位</section>\n<input id="a"><label for="a">甲</label>\n<input id="b"><label for="b">乙</label>',
+  ],
 ];
 const replies = smallSave(
   messages.map(([, text]) => text),

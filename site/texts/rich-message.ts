@@ -76,8 +76,9 @@ const card = (source: string): string =>
 
 const TAG = /<(\/?)([a-z][\w-]*)(?=[\s/>])[^<>]*>/gi;
 const ALONE = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;
+/** Or a tab of one: a sheet finds the panel only among what stands beside it. */
 const BOX =
-  /^(?:address|article|aside|blockquote|body|center|details|div|dl|fieldset|figure|footer|form|h[1-6]|head|header|html|main|nav|ol|p|pre|script|section|style|svg|table|ul)$/i;
+  /^(?:address|article|aside|blockquote|body|center|details|div|dl|fieldset|figure|footer|form|h[1-6]|head|header|html|input|label|main|nav|ol|p|pre|script|section|style|svg|table|ul)$/i;
 
 /** What stands before the first element that is or holds a box, that element, what follows it, and so on. */
 function cutAtBoxes(source: string): string[] {
@@ -87,10 +88,10 @@ function cutAtBoxes(source: string): string[] {
   let depth = 0;
   let isBox = false;
   for (const { 0: tag, 1: isEnd, 2: name = "", index } of source.matchAll(TAG)) {
-    if (ALONE.test(name) || tag.endsWith("/>") || (isEnd && depth === 0)) continue;
+    if (isEnd && depth === 0) continue;
     if (depth === 0) [start, isBox] = [index, false];
     isBox ||= BOX.test(name);
-    depth += isEnd ? -1 : 1;
+    if (!ALONE.test(name) && !tag.endsWith("/>")) depth += isEnd ? -1 : 1;
     if (depth > 0 || !isBox) continue;
     parts.push(source.slice(end, start));
     end = index + tag.length;
