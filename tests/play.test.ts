@@ -431,7 +431,7 @@ inEachHome({ books, saves }, home => {
     await page.getByRole("button", { name: /新对话/ }).click();
     await page.getByRole("button", { name: "暂不设置" }).click();
     // A model's own list looks like the first part of the choices.
-    home.models.reply("门房停下。\n\n1. 合上账本\n2. 翻下去");
+    home.models.reply("门房停下。\n\n2. 合上账本\n3. 翻下去");
     await say(page, "我等着。");
     home.models.reply("账本合上了。\n\n1. 点灯\n2. 等潮");
     await page.locator(".msg li", { hasText: "合上账本" }).click();

@@ -24,7 +24,7 @@ import { ALL, loadOlder, openConversation } from "./conversations";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
-import { renumberedChoices } from "./numbered-choices";
+import { numberOf, renumberedChoices } from "./numbered-choices";
 import { Presets } from "./opening";
 import { type Landing, nothingTold, type Play, type PlayState } from "./play-state";
 import { PENDING, sendTurn } from "./play-turns";
@@ -193,10 +193,11 @@ const Message = memo(function Message({
 
 /** What a pressed line in the list below the latest reply stands for. */
 function choiceOn(pressed: Element, state: PlayState): string | undefined {
-  const line = pressed.closest(".msg.latest :is(.bubble, .bubble > div:last-child) > ol:last-of-type > li");
-  const list = line?.parentElement;
-  if (!(list instanceof HTMLOListElement)) return undefined;
-  const number = list.start + [...list.children].indexOf(line as Element);
+  const line = pressed.closest<HTMLLIElement>(
+    ".msg.latest :is(.bubble, .bubble > div:last-child) > ol:last-of-type > li",
+  );
+  if (!line) return undefined;
+  const number = numberOf(line);
   return renumberedChoices(state).get(number) ?? state.config?.suggested_questions[number - 1];
 }
 

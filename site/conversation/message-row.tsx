@@ -14,6 +14,7 @@ import { type DisplayTexts, matchCgImages } from "./display-text";
 import { giveFocusBack } from "./draft-box";
 import { MessageEditor } from "./message-editor";
 import { MessageText } from "./message-text";
+import { numberOf } from "./numbered-choices";
 import { deleteMessage } from "./play-edits";
 import { nothingTold, type Play } from "./play-state";
 import { PENDING } from "./play-turns";
@@ -203,13 +204,11 @@ export function shownText(id: string): string {
   const note = bubble?.querySelector<HTMLElement>(".l-edited");
   if (note) note.hidden = true;
   // The page draws the numbers of a list, and no text holds them.
-  const numbers = Array.from(bubble?.querySelectorAll<HTMLOListElement>("ol") ?? [], list =>
-    Array.from(list.children, (line, at) => {
-      const number = new Text(`${list.start + at}. `);
-      (line.querySelector("p") ?? line).prepend(number);
-      return number;
-    }),
-  ).flat();
+  const numbers = Array.from(bubble?.querySelectorAll<HTMLLIElement>("ol > li") ?? [], line => {
+    const number = new Text(`${numberOf(line)}. `);
+    (line.querySelector("p") ?? line).prepend(number);
+    return number;
+  });
   // biome-ignore lint/performance/useDomNodeTextContent: paragraphs and table cells stay apart
   const text = bubble?.innerText ?? "";
   for (const number of numbers) number.remove();

@@ -24,5 +24,11 @@ export function renumberedChoices({
   const own = shown.slice(0, shown.length - open.length);
   if (own.length === 0) return new Map();
   const lines = [...own.map(line => (last.generated === false ? "" : line.textContent.trim())), ...open];
-  return new Map(shown.map(({ value }, at) => [value, lines[at] ?? ""]));
+  return new Map(shown.map((line, at) => [numberOf(line), lines[at] ?? ""]));
+}
+
+/** The number that a reader sees before a line of a list. In a list of an author's own markup, lines have no `value`. */
+export function numberOf(line: HTMLLIElement): number {
+  const { start, children } = line.parentElement as HTMLOListElement;
+  return line.hasAttribute("value") ? line.value : start + [...children].indexOf(line);
 }
