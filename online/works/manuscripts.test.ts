@@ -54,8 +54,8 @@ const manuscripts: [what: string, text: string, chapters: string[], filename?: s
   ],
   [
     "chapters in brackets, behind a mark, and in other languages",
-    "【第一章 归航】\n雾。\n正文 第二章 灯\n亮。\nKapitel 3\nNebel.\nГлава 4\nТуман.",
-    ["第一章 归航", "第二章 灯", "Kapitel 3", "Глава 4"],
+    "【第一章 归航】\n雾。\n正文 第二章 灯\n亮。\nKapitel 3\nNebel.\nГлава 4\nТуман.\nエピローグ\n霧。",
+    ["第一章 归航", "第二章 灯", "Kapitel 3", "Глава 4", "エピローグ"],
   ],
   [
     "chapters whose numbers are words in other languages",
@@ -81,6 +81,8 @@ const titlePages: [text: string, title: string, first: string, filename?: string
   [`${"灯塔上的人每天傍晚都去点灯。".repeat(4)}\n作者：林晚\n第一章\n雾。`, "盐", ""],
   ["# 潮汐\n## 第一卷\n### 甲\n雾。", "潮汐", "第一卷 · 甲", "盐.md"],
   ["# 第一卷\n## 甲\n雾。", "盐", "第一卷 · 甲", "盐.md"],
+  ["# 潮汐\n*作者：林晚*\n## 甲\n雾。", "潮汐", "甲", "盐.md"],
+  ["# 潮汐\n给母亲\n## 甲\n雾。", "盐", "潮汐", "盐.md"],
 ];
 test.each(titlePages)(
   "takes a title from its page, and makes no chapter of it: %j",

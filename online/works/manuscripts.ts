@@ -75,7 +75,7 @@ const headings: [level: number, line: RegExp][] = [
   [1, new RegExp(`^卷\\s*${NUMBER}(?:$|[\\s　:：、.·—-])(?!.*[。，；！？]$)`)],
   [
     2,
-    /^(?:序章|序幕|序言|序|楔子|引子|前言|尾声|终章|后记|番外篇?)(?:$|[\s　:：、.·—-]|[（(]?[一二三四五六七八九十\d]+(?:$|[）)\s　:：]))/,
+    /^(?:序章|序幕|序言|序|楔子|引子|前言|尾声|终章|后记|番外篇?|プロローグ|幕間|終章|エピローグ|あとがき)(?:$|[\s　:：、.·—-]|[（(]?[一二三四五六七八九十\d]+(?:$|[）)\s　:：]))/,
   ],
   [1, new RegExp(`^(?:part|book|volume)\\s+${WESTERN_NUMBER}`, "i")],
   [2, /^(?:الفصل|باب|अध्याय)\s+[\d٠-٩۰-۹०-९]+(?:$|[\s:.—–-])/],
@@ -139,8 +139,9 @@ function readBook(text: string, fileTitle: string, format: string): ReadBook {
   let ownTitle = takeTitlePage(kept, fileTitle);
   for (const [place, { level, title, lines }] of kept.entries()) {
     const body = paragraphs(lines, format);
-    const holdsNext = !body && (kept[place + 1]?.level ?? 0) > level;
     const isHead = !ownTitle && !volume && chapters.length === 0 && /^#/.test(text.trimStart()) && !levelOf(title);
+    const isOnlySigned = isHead && body.split(/\n+/).every(line => AUTHOR.test(line));
+    const holdsNext = (!body || isOnlySigned) && (kept[place + 1]?.level ?? 0) > level;
     // The head of the file is the work's own title; later ones go with the first chapter below them.
     if (holdsNext && isHead) ownTitle = title;
     else if (holdsNext) volume = title;
