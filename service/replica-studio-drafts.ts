@@ -7,9 +7,10 @@ import { unixNow } from "../contract/unix-time";
 import type { PageContext, Writes } from "../kit/page-context";
 import { takeOut } from "../library/take-out";
 import { isImageReference, nativePath, updateMedia } from "../story/author-model";
+import { LONGEST_TEXT } from "../story/author-rules";
 import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig } from "../story/character-card";
-import { LONGEST_TEXT, uid, unpackWorld } from "../story/package-world";
+import { uid, unpackWorld } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import {
   changeStory,

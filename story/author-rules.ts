@@ -132,12 +132,16 @@ export function checkRules(value: object): string[] {
 }
 
 /** Which parts of a work are too long, where the rules say only that something is wrong. */
-export function oversized({ identityFields = [], suggestedActions = [], narration }: Book): string[] {
+export function oversized({ nodes, identityFields = [], suggestedActions = [], narration }: Book): string[] {
   const names = identityFields.filter(field => !isIdentityField({ ...field })).map(({ label }) => startOf(label, 20));
   const room = `的名称最多 ${LONGEST_LABEL} 字，每个选项最多 ${LONGEST_WORD} 字，默认内容最多 ${LONGEST_DEFAULT} 字。`;
   const { length } = suggestedActions;
   const { style = "" } = narration ?? {};
+  const scenes = nodes.filter(({ text }) => text.length > LONGEST_TEXT);
   return [
+    ...scenes.map(
+      ({ title, text }) => `「${startOf(title, 20)}」的正文最多 ${LONGEST_TEXT} 字，现在有 ${text.length} 字。`,
+    ),
     ...names.map(name => `「${name}」${room}`),
     ...(length > MOST_ACTIONS ? [`建议最多 ${MOST_ACTIONS} 条，现在有 ${length} 条。`] : []),
     ...(style.length > LONG ? [`提示词最多 ${LONG} 字，现在有 ${style.length} 字。`] : []),
@@ -179,6 +183,8 @@ const isOneOf =
     typeof value === "string" && names.includes(value);
 
 const LONG = 40_000;
+/** Of a summary or a scene, in a file that others can read. */
+export const LONGEST_TEXT = 100_000;
 const isLongText = (value: unknown): boolean => isText(value, LONG);
 const LONGEST_WORD = 500;
 const isWordList = (value: unknown): boolean => Array.isArray(value) && value.every(word => isText(word, LONGEST_WORD));

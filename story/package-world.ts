@@ -15,7 +15,7 @@ import {
   textOf,
 } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
-import { checkRules, publicRules } from "./author-rules";
+import { checkRules, LONGEST_TEXT, publicRules } from "./author-rules";
 import { type MediaLoader, withEmbeddedMedia, withoutStoredMedia } from "./embedded-media";
 import { isReadableJson, parseFile } from "./json-file";
 import { base64Decoder, createPause, sha256 } from "./media-bytes";
@@ -335,9 +335,6 @@ function walk(starts: Fields[], next: Map<Fields, Fields[]>): Set<Fields> {
   for (const node of reached) for (const neighbour of next.get(node) ?? []) reached.add(neighbour);
   return reached;
 }
-
-/** Of a summary or a scene, in a file that others can read. */
-export const LONGEST_TEXT = 100_000;
 
 /** What a message calls a thing: a hostile title may have millions of characters. */
 const labelOf = (name: unknown): string => startOf(textOf(name), 500);

@@ -404,3 +404,11 @@ test("a check tells of what stands there once it is done", async () => {
   await checking;
   expect(editor.report?.errors).toHaveLength(1);
 });
+
+test("a check says by how much a scene is too long, and not only that it needs a text", async () => {
+  const draft = starterDraft();
+  for (const node of draft.book.nodes) node.text = "雾".repeat(100_001);
+  const editor = openEditor(draft);
+  await validateDraft(editor);
+  expect(editor.report?.warnings[0]).toContain("最多 100000 字，现在有 100001 字");
+});

@@ -9,6 +9,7 @@ import { studioRequest } from "../../service/replica-studio";
 import { publishEdition } from "../../service/replica-studio-publish";
 import { studioDraftView } from "../../service/replica-studio-views";
 import { nextVersion, portableWorld } from "../../story/author-model";
+import { oversized } from "../../story/author-rules";
 import { uid, validateWorld } from "../../story/package-world";
 import { peopleOf } from "../../story/people";
 import { latestBooks, stamp } from "../../story/world-engine";
@@ -26,7 +27,8 @@ export async function validateDraft(editor: DraftEditor): Promise<Book> {
   const world = await portableWorld(draft.book);
   // What is found there wouldn't hold for what has been written since.
   if (draft.updatedAt !== updatedAt) return validateDraft(editor);
-  editor.report = validateWorld(world);
+  const { errors, warnings } = validateWorld(world);
+  editor.report = { errors, warnings: [...oversized(world), ...warnings] };
   return world;
 }
 
