@@ -10,6 +10,7 @@ import {
   isWhole,
   pick,
   recordsOf,
+  textOf,
 } from "../contract/loose-values";
 import { keywordSearch } from "./keyword-search";
 import { startOf } from "./plain-text";
@@ -132,20 +133,28 @@ export function checkRules(value: object): string[] {
 }
 
 /** Which parts of a work are too long, where the rules say only that something is wrong. */
-export function oversized({ nodes, identityFields = [], suggestedActions = [], narration }: Book): string[] {
-  const names = identityFields.filter(field => !isIdentityField({ ...field })).map(({ label }) => startOf(label, 20));
+export function oversized(book: Book): string[] {
+  const { nodes, worldEntries = [], identityFields = [], suggestedActions = [], narration } = book;
+  const quoted = (name: unknown) => `「${startOf(textOf(name), 20)}」`;
+  const named = identityFields.filter(({ label }) => label.trim());
+  const names = named.filter(field => !isIdentityField({ ...field })).map(({ label }) => quoted(label));
   const room = `的名称最多 ${LONGEST_LABEL} 字，每个选项最多 ${LONGEST_WORD} 字，默认内容最多 ${LONGEST_DEFAULT} 字。`;
   const { length } = suggestedActions;
-  const { style = "" } = narration ?? {};
-  const scenes = nodes.filter(({ text }) => text.length > LONGEST_TEXT);
   return [
-    ...scenes.map(
-      ({ title, text }) => `「${startOf(title, 20)}」的正文最多 ${LONGEST_TEXT} 字，现在有 ${text.length} 字。`,
-    ),
-    ...names.map(name => `「${name}」${room}`),
+    ...nodes.flatMap(({ title, text }) => tooLong(`${quoted(title)}的正文`, text, LONGEST_TEXT)),
+    ...worldEntries.flatMap(({ name, text, hidden }) => [
+      ...tooLong(`${quoted(name)}的已知信息`, text, LONG),
+      ...tooLong(`${quoted(name)}的隐藏信息`, hidden, LONG),
+    ]),
+    ...names.map(name => `${name}${room}`),
     ...(length > MOST_ACTIONS ? [`建议最多 ${MOST_ACTIONS} 条，现在有 ${length} 条。`] : []),
-    ...(style.length > LONG ? [`提示词最多 ${LONG} 字，现在有 ${style.length} 字。`] : []),
+    ...tooLong("提示词", narration?.style, LONG),
   ];
+}
+
+function tooLong(what: string, text: unknown, most: number): string[] {
+  const { length } = textOf(text);
+  return length > most ? [`${what}最多 ${most} 字，现在有 ${length} 字。`] : [];
 }
 
 /** The world entries that a text and the current flags call up, most important first. */

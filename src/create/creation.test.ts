@@ -255,6 +255,10 @@ test("conditions of every older form are edited as values", () => {
 test("rules are applied as a whole or not at all, and nothing points at a removed entry", () => {
   const { book } = starterDraft();
   expect(() => applyRules(book, { openingMode: "select", openings: [] })).toThrow();
+  const long = { id: "entry-long", name: "潮汐", text: "雾".repeat(40_001) };
+  expect(() => applyRules(book, { worldEntries: [long] })).toThrow(
+    "「潮汐」的已知信息最多 40000 字，现在有 40001 字。",
+  );
   expect(book.openingMode).toBeUndefined();
   const entries = readBatch('[{"id":"a","name":"北堤","text":"堤。"},{"name":"白礁","text":"礁。","refs":["a"]}]');
   applyRules(book, { worldEntries: entries });

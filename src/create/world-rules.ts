@@ -8,7 +8,7 @@ import { element, html, type Markup } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog, dotted } from "../../kit/world-ui";
 import { parseFlagText } from "../../story/author-model";
-import { checkRules } from "../../story/author-rules";
+import { checkRules, oversized } from "../../story/author-rules";
 import { isSameJson } from "../../story/media-json";
 import { publicWorld, uid } from "../../story/package-world";
 import { changeIdentity } from "../../story/site-config-draft";
@@ -86,8 +86,9 @@ export const entryWords = ({ name, text, aliases = [] }: WorldEntry): string =>
 
 /** Lays changes over a book, if its rules hold afterwards. */
 export function applyRules(book: Book, patch: Partial<Book>): void {
-  const problems = checkRules({ ...book, ...patch });
-  if (problems.length > 0) throw new Error(problems.join("\n"));
+  const changed = { ...book, ...patch };
+  const problems = checkRules(changed);
+  if (problems.length > 0) throw new Error([...problems, ...oversized(changed)].join("\n"));
   const { identityFields, ...others } = patch;
   inStep(book, () => Object.assign(book, others));
   if (identityFields) changeIdentity(book, identityFields);
