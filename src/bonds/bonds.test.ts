@@ -319,4 +319,6 @@ test("a changed card gets the first free version, and comes back from its own fi
     { id: "lead", name: "闻舟", shared: "第一句\n第二句", avatar: draft.book.cover },
   ]);
   expect(book.nodes[0]?.text).toBe("「你好，又见面了。」");
+  book.narration = { ...book.narration, style: "雾".repeat(40_001) };
+  expect(() => edition([], book)).toThrow("提示词最多 40000 字，现在有 40001 字。");
 });

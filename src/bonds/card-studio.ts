@@ -14,6 +14,7 @@ import { bookArt, button } from "../../kit/world-ui";
 import { countChange } from "../../service/replica-studio-drafts";
 import { noteRelease, publishEdition } from "../../service/replica-studio-publish";
 import { nextVersion, portableWorld, readAsset } from "../../story/author-model";
+import { oversized } from "../../story/author-rules";
 import { isCharacterCard } from "../../story/book-kind";
 import { importCardConfig, newCard } from "../../story/character-card";
 import { withEmbeddedMedia } from "../../story/embedded-media";
@@ -370,7 +371,7 @@ export function edition(books: Book[], card: Book): { world: Book; isOnShelf: bo
   if (same) return { world: same, isOnShelf: true };
   const taken = new Set(editions.map(({ version }) => String(version)));
   while (taken.has(String(world.version))) world.version = nextVersion(world.version);
-  const [error] = validateWorld(world).errors;
+  const [error] = [...oversized(world), ...validateWorld(world).errors];
   if (error) throw new Error(error);
   return { world, isOnShelf: false };
 }
