@@ -14,7 +14,7 @@ import {
 } from "../contract/loose-values";
 import { keywordSearch } from "./keyword-search";
 import { startOf } from "./plain-text";
-import { publicSiteConfig, siteConfigErrors } from "./site-config-schema";
+import { MOST_TEXTS, publicSiteConfig, siteConfigErrors } from "./site-config-schema";
 
 /** What a prompt or a page needs of a world entry. */
 interface MatchedEntry {
@@ -134,27 +134,30 @@ export function checkRules(value: object): string[] {
 
 /** Which parts of a work are too long, where the rules say only that something is wrong. */
 export function oversized(book: Book): string[] {
-  const { nodes, worldEntries = [], identityFields = [], suggestedActions = [], narration } = book;
+  const { nodes, worldEntries = [], identityFields = [], suggestedActions = [], narration, siteConfig } = book;
   const quoted = (name: unknown) => `「${startOf(textOf(name), 20)}」`;
   const named = identityFields.filter(({ label }) => label.trim());
   const names = named.filter(field => !isIdentityField({ ...field })).map(({ label }) => quoted(label));
   const room = `的名称最多 ${LONGEST_LABEL} 字，每个选项最多 ${LONGEST_WORD} 字，默认内容最多 ${LONGEST_DEFAULT} 字。`;
-  const { length } = suggestedActions;
   return [
-    ...nodes.flatMap(({ title, text }) => tooLong(`${quoted(title)}的正文`, text, LONGEST_TEXT)),
+    ...nodes.flatMap(({ title, text }) => beyond(LONGEST_TEXT, `${quoted(title)}的正文`, text)),
     ...worldEntries.flatMap(({ name, text, hidden }) => [
-      ...tooLong(`${quoted(name)}的已知信息`, text, LONG),
-      ...tooLong(`${quoted(name)}的隐藏信息`, hidden, LONG),
+      ...beyond(LONG, `${quoted(name)}的已知信息`, text),
+      ...beyond(LONG, `${quoted(name)}的隐藏信息`, hidden),
     ]),
     ...names.map(name => `${name}${room}`),
-    ...(length > MOST_ACTIONS ? [`建议最多 ${MOST_ACTIONS} 条，现在有 ${length} 条。`] : []),
-    ...tooLong("提示词", narration?.style, LONG),
+    ...beyond(MOST_ACTIONS, "建议", suggestedActions),
+    ...beyond(MOST_TEXTS, "屏蔽词", siteConfig?.banned_words),
+    ...beyond(LONG, "提示词", narration?.style),
   ];
 }
 
-function tooLong(what: string, text: unknown, most: number): string[] {
-  const { length } = textOf(text);
-  return length > most ? [`${what}最多 ${most} 字，现在有 ${length} 字。`] : [];
+/** What there is to say of a text or list that may hold so much at most. */
+function beyond(most: number, what: string, content: unknown): string[] {
+  const isList = Array.isArray(content);
+  const { length } = isList ? content : textOf(content);
+  const unit = isList ? "条" : "字";
+  return length > most ? [`${what}最多 ${most} ${unit}，现在有 ${length} ${unit}。`] : [];
 }
 
 /** The world entries that a text and the current flags call up, most important first. */

@@ -409,10 +409,12 @@ test("a check tells of what stands there once it is done", async () => {
   expect(editor.report?.errors).toHaveLength(1);
 });
 
-test("a check says by how much a scene is too long, and not only that it needs a text", async () => {
+test("a check says by how much a scene or a list is too long, and not only that something is wrong with it", async () => {
   const draft = starterDraft();
-  for (const node of draft.book.nodes) node.text = "雾".repeat(100_001);
+  Object.assign(draft.book.nodes[0] ?? {}, { title: "北堤", text: "雾".repeat(100_001) });
+  draft.book.siteConfig = { banned_words: Array(251).fill("灯") };
   const editor = openEditor(draft);
   await validateDraft(editor);
-  expect(editor.report?.warnings[0]).toContain("最多 100000 字，现在有 100001 字");
+  const found = ["「北堤」的正文最多 100000 字，现在有 100001 字。", "屏蔽词最多 250 条，现在有 251 条。"];
+  expect(editor.report?.warnings).toEqual(expect.arrayContaining(found));
 });
