@@ -69,7 +69,8 @@ export async function keepEdits(saveId: string): Promise<EditsKeeper> {
     left,
     keep(edits) {
       next = edits;
-      if (edits) writing.ask();
+      // What was kept before a save would come back over it.
+      if (edits && !edits.isSaved) writing.ask();
       else void write();
     },
     end() {
