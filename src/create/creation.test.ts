@@ -228,6 +228,7 @@ test("words of a story that an author corrects among the studio's settings stay 
 test("a story that begins with a greeting begins with the corrected one", () => {
   const { book } = importWebsiteConfig('{"config":{"ai_opening_statements":"旧的问候。\\n又一句。"}}');
   updateSiteField(book, "ai_opening_statements", text("新的问候。\n又一句。"));
+  for (const written of ["雾", ""]) updateSiteField(book, "opening_statement", text(written));
   expect(startSave(book, "一", "旅人").turns[0]?.text).toBe("新的问候。");
 });
 

@@ -340,10 +340,9 @@ export function updateSiteField(book: Book, path: string, input: SiteControl): b
   else target[name] = value;
 
   const opening = openingOf(book);
-  if (opening && (!opening.text || [before, greeting].includes(opening.text))) {
-    if (path === "opening_statement") opening.text = textOf(value);
-    if (path === "ai_opening_statements") opening.text = openingText(config, book);
-  }
+  const isOpening = path === "opening_statement" || path === "ai_opening_statements";
+  if (isOpening && opening && (!opening.text || [before, greeting].includes(opening.text)))
+    opening.text = openingText(config, book);
   if (path === "pre_prompt") keepStyle(book, before);
   if (path === "suggested_questions") book.suggestedActions = [...(value as string[])];
   if (owner === "pre_chat_form") syncSiteIdentity(book, formKeys);
