@@ -27,7 +27,10 @@ test("a world goes from its author's desk to other readers, and none of its word
   await desk.getByRole("button", { name: /^简易创作/ }).click();
   await desk.fill("#work-name", `潮汐簿${script("name")}`.slice(0, 50));
   await desk.fill("#summary", `一卷记一个月的潮。${script("summary")}`);
-  await desk.fill("#description", `<div class="card"><h2>潮汐簿</h2>${script("description")}</div>`);
+  await desk.fill(
+    "#description",
+    `<div class="card"><h2>潮汐簿</h2><a href="https://a.com">潮表</a>${script("description")}</div>`,
+  );
   await desk.fill("#pre_prompt", "只写潮水、手和纸，不解释，不替玩家作决定，每次推进一小步。");
   await desk.getByRole("button", { name: "保存", exact: true }).click();
   await desk.getByText("已保存 ✓").waitFor();
@@ -78,6 +81,8 @@ test("a world goes from its author's desk to other readers, and none of its word
   await page.getByRole("button", { name: "作品详情" }).click();
   // As on the world's own page.
   await page.getByRole("heading", { name: "潮汐簿", exact: true }).waitFor();
+  await page.getByRole("button", { name: "潮表" }).click();
+  await page.getByText("已复制链接地址").waitFor();
   expect(await caught(page)).toEqual([]);
 
   await desk.goto(`${site.address}/app/${id}`);
