@@ -124,6 +124,13 @@ test("a model can tell that the player met somebody whom novels then call only �
   expect(read(evidence + nobody.evidence + absent.evidence, { modelEvents })).toEqual([{ ...meeting, storyTime: "" }]);
 });
 
+test("a model knows people by their own names also where their story is told in another language", () => {
+  const text = "Lin Wei looks up. He says nothing.";
+  const meeting = { source: "玩家", target: "林苇", label: "相遇", evidence: "Lin Wei looks up." };
+  const modelEvents = [meeting, { ...meeting, target: "周野" }, { ...meeting, target: "Anna" }];
+  expect(read(text, { modelEvents })).toEqual([{ ...meeting, storyTime: "" }]);
+});
+
 test("a scene's characters are met once", () => {
   const narrative = "...雾很大。林苇站在灯下。你遇见闻舟。";
   const met = read(narrative, { encounters: ["闻舟", "林苇", "林苇", "Anna", "阿澄"] });

@@ -293,9 +293,13 @@ function readRow(row: unknown): string[] {
 /** These mean somebody else in every scene. */
 const pronouns = new Set("我 他 她 它 我们 他们 她们 它们 咱们 自己 对方 i we he she they him her them".split(" "));
 
+const han = /\p{Script=Han}/u;
+
+/** A story that is told in another language than its author's writes their names in other signs. There the model knows who is meant. */
 const isNamed = (name: string, person: string, evidence: string, people: Persons): boolean =>
   !pronouns.has(name.toLowerCase()) &&
   (evidence.includes(name) ||
+    (people.aliases.has(name) && han.test(name) && !han.test(evidence)) ||
     [...people.aliases].some(([alias, meant]) => meant === person && evidence.includes(alias)));
 
 const meetingLabels = new Set("遇见 遇到 碰到 相遇 见到 结识 重逢".split(" "));

@@ -128,7 +128,8 @@ const instruction = [
     ],
   }),
   "。无证据时返回空数组。",
-  "玩家与某人当面交谈或互动、原句却没有同时写出双方时，也记录一项：source 为玩家，target 为对方原名，label 为相遇，evidence 逐字引用写出对方名字的一句。",
+  "玩家与某人当面交谈或互动、原句却没有同时写出双方时，也记录一项：source 为玩家，target 为对方原名，label 固定为相遇，evidence 逐字引用写出对方名字的一句。",
+  "正文用外文写已知人物的名字时，source 和 target 仍写原名。",
 ].join("");
 
 /** The events that a model finds in a turn beyond those found without it, each checked against the text. */
