@@ -140,7 +140,7 @@ export function notesOnPeople(
     .slice(0, MOST_TOLD)
     .map(({ person }) => ({ name: fullName(person), text: aboutPerson(person), hidden: person.hidden }));
   if (lead) {
-    const text = `玩家遇见的人。${lead.shared ? `与玩家的共同记忆：${lead.shared}` : ""}`;
+    const text = `玩家遇见的人，由你扮演。${lead.shared ? `与玩家的共同记忆：${lead.shared}` : ""}`;
     seen.unshift({ name: lead.name, text, hidden: lead.hidden });
   }
   return seen.filter(({ text, hidden }) => text || hidden);

@@ -484,7 +484,7 @@ describe("the native prompt", () => {
   test("tells the person of a card their name, and what they share with the player", () => {
     const characters = [{ id: "lead", name: "阿澄", shared: "雨夜里，你替她点了灯。" }];
     expect(systemOf(told(1, { catalogKind: "character", characters }))).toContain(
-      "\n阿澄：玩家遇见的人。与玩家的共同记忆：雨夜里，你替她点了灯。",
+      "\n阿澄：玩家遇见的人，由你扮演。与玩家的共同记忆：雨夜里，你替她点了灯。",
     );
   });
 
