@@ -382,6 +382,8 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
     if (!(await mayReplaceDraft(page))) throw new Error("正在写的任务还在，没有打开新草稿。");
     const last = form.has("draft") && versions.at(-1);
     const sources = grantedSources(store, task);
+    // Whoever revises a text again and again would send several as the last one.
+    if (last) for (const source of sources) source.name = source.name.replace(/^上一轮(?=交付稿)/, "更早的");
     // Everybody gets it, also those who see only some of the materials.
     const key = crypto.randomUUID();
     const day = last && earlierDay(last.time);

@@ -886,6 +886,18 @@ test("a deliverable that is handed to a post names the materials that it leaves 
   ]);
 });
 
+test("a text that is revised once more is told from the one before it", async () => {
+  const versions = [{ id: "second", time: Date.now(), text: "第二稿", origin: "模型交付" }];
+  await open(Object.assign(task({ sources: [source("上一轮交付稿", "第一稿")] }), { status: "completed", versions }));
+  await click("[data-act=copy]");
+  find("dialog [name=draft]").click();
+  await submit();
+  expect(fixture.store.drafts?._?.sources).toMatchObject([
+    { name: "更早的交付稿", text: "第一稿" },
+    { name: "上一轮交付稿", text: "第二稿" },
+  ]);
+});
+
 test("what a schedule has made can be opened where its runs are listed", async () => {
   const { store } = fixture;
   const made = { ...task(), scheduleId: "weekly", title: "周报 · 2026/1/5" };
