@@ -10,6 +10,7 @@ import { fill, html, type Markup, runActs } from "../../kit/markup";
 import { needPicture } from "../../kit/need-picture";
 import type { PageContext } from "../../kit/page-context";
 import { systemVoices } from "../../kit/system-voices";
+import { redraw } from "../../kit/world-redraw";
 import { bookArt, button } from "../../kit/world-ui";
 import { countChange } from "../../service/replica-studio-drafts";
 import { noteRelease, publishEdition } from "../../service/replica-studio-publish";
@@ -391,11 +392,12 @@ export function cardConfig(draft: Draft): object {
   };
 }
 
-/** The part of the authors' page where cards are made. */
+/** The part of the authors' page where cards are made. That page calls this whenever it draws itself. */
 export function mountCharacterStudio(ctx: PageContext, host: HTMLElement): void {
   const { db, writes } = ctx;
+  const isThere = host.hasChildNodes();
   const draw = () =>
-    fill(
+    redraw(
       host,
       html`<section class="bd-studio">
         <div class="ui-section"><h2>角色卡创作</h2></div>
@@ -405,13 +407,14 @@ export function mountCharacterStudio(ctx: PageContext, host: HTMLElement): void 
           .filter(({ book }) => isCharacterCard(book))
           .map(
             ({ id, book }) =>
-              html`<button type="button" class="l-choice" data-act="edit-card" data-id="${id}"><span><span translate="no">${book.title}</span> · <span>编辑角色卡</span></span>${icon("arrow-right", 16)}</button>`,
+              html`<button type="button" class="l-choice" data-key="${id}" data-act="edit-card" data-id="${id}"><span><span translate="no">${book.title}</span> · <span>编辑角色卡</span></span>${icon("arrow-right", 16)}</button>`,
           )}</div>
       </section>`,
     );
   const edit = (draft: Draft) => editCard(ctx, draft, draw);
   const add = async (draft: Draft) => edit(await writes.insert(db.drafts, draft));
   draw();
+  if (isThere) return;
   runActs(ctx, host, {
     "edit-card"(id) {
       const draft = db.drafts.find(one => one.id === id);
