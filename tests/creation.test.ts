@@ -58,6 +58,14 @@ test("a branching story is written from the starter, tried, undone and published
   // A look at the other mode takes no step away.
   for (const name of ["高级", "简易", "重做"]) await press(name);
   await expect.poll(() => field("正文").inputValue()).toBe("汽笛响过三声，船离了岸。");
+  // The button that has closed has left the keyboard where its keys go on.
+  for (const [key, text] of [
+    ["Control+z", "汽笛响起，你登上最后一班船。"],
+    ["Control+y", "汽笛响过三声，船离了岸。"],
+  ] as const) {
+    await page.keyboard.press(key);
+    await expect.poll(() => field("正文").inputValue()).toBe(text);
+  }
   await saved();
   expect((await stored()).book.nodes[1]?.text).toBe("汽笛响过三声，船离了岸。");
 

@@ -234,10 +234,13 @@ function showNames(section: HTMLElement, book: Book): void {
 }
 
 function showSteps(section: HTMLElement, editor: DraftEditor): void {
+  const pressed = document.activeElement;
   for (const direction of ["undo", "redo"] as const) {
     const button = section.querySelector<HTMLButtonElement>(`[data-act=${direction}]`);
     if (button) button.disabled = editor[direction].length === 0;
   }
+  // Whoever has gone as far as it leads finds the way back. Without the focus here, the keys for it would do nothing.
+  if (pressed?.matches(":disabled")) section.querySelector<HTMLElement>("[data-steps]:enabled")?.focus();
 }
 
 function say({ section }: View, text: string, isFailure = false): void {
