@@ -12,7 +12,7 @@ import { type Post, pageOf, showChange } from "./bonds-page";
 
 const DAY_MS = 86_400_000;
 const CHECK_MS = 60_000;
-const request = (length: number) => `请根据我们的共同经历，写一封简短的角色来信。不超过 ${length} 字。`;
+const request = (length: number) => `请根据我们的共同经历，写一封简短的角色来信。不超过 ${length} 字，不重复以前的信。`;
 
 const usual: LetterSchedule = { enabled: false, days: 7, quietStart: 22, quietEnd: 8, limit: 4, tokens: 256 };
 
