@@ -180,18 +180,11 @@ function commentsOn(site: ExploreRecords, appId: string, viewer?: User): WorldCo
       can_delete: isOwn || isKeeper(viewer),
     };
   };
-  const all = site.comments.filter(comment => comment.app_id === appId);
-  return all
-    .filter(comment => !comment.parent_id)
-    .sort((a, b) => b.created_at - a.created_at)
-    .map(comment => ({
-      ...view(comment),
-      rating: comment.rating,
-      replies: all
-        .filter(reply => reply.parent_id === comment.id)
-        .sort((a, b) => a.created_at - b.created_at)
-        .map(view),
-    }));
+  const all = site.comments.filter(comment => comment.app_id === appId).sort((a, b) => a.created_at - b.created_at);
+  const threads = new Map<string, WorldComment>();
+  for (const one of all) if (!one.parent_id) threads.set(one.id, { ...view(one), rating: one.rating, replies: [] });
+  for (const one of all) threads.get(one.parent_id ?? "")?.replies.push(view(one));
+  return [...threads.values()].reverse();
 }
 
 function addComment({ site, user }: UserCall<ExploreRecords>, fields: Fields): void {
