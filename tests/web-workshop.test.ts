@@ -83,6 +83,30 @@ test("a novel from its first line to its submission, with a draft that a model w
   });
 });
 
+test("a step back over a draft brings back the plan that it was ordered from", async () => {
+  const { page, visit, site } = web;
+  const step = { title: "起草渡口", instruction: "写雾", index: 0, action: "draft" };
+  site.models.reply(({ prompt }) =>
+    prompt.includes("写雾") ? "雾起。" : JSON.stringify({ summary: "", steps: [step] }),
+  );
+  const novel = await newNovel("雾");
+  await visit(novel.path, READER);
+  const press = (name: string | RegExp) => page.getByRole("button", { name }).first().click();
+  await press("AI 助手");
+  for (const order of ["生成 AI 制作方案", /^执行这一步/]) {
+    await press(order);
+    await press("确认费用并开始");
+    await press("预览生成候选");
+    await page.getByRole("dialog").getByRole("button", { name: "应用结果", exact: true }).click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+  }
+  await page.getByRole("button", { name: "已完成", exact: true }).waitFor();
+  await press("撤销");
+  expect(await textOf(page)).toBe("雾");
+  await page.getByRole("button", { name: /^执行这一步/ }).waitFor();
+  site.models.reply();
+});
+
 test("letters typed while a save is under way stay, and are saved by the next one", async () => {
   const { page, visit, site } = web;
   const novel = await newNovel("雾");

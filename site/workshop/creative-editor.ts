@@ -234,10 +234,11 @@ function followContent(before: WorkContent, content: WorkContent): void {
 
 // writing
 
-export function editWork(editor: CreativeEditor, changes: Partial<WorkFields>): void {
+/** A step back or forth brings the plan along that fits it. */
+export function editWork(editor: CreativeEditor, changes: Partial<WorkFields>, isStep = false): void {
   const { work } = editor.state;
   if (!work) return;
-  const content = changes.content && withoutStalePlan(work.content, changes.content);
+  const content = !isStep && changes.content && withoutStalePlan(work.content, changes.content);
   change(editor, { work: { ...work, ...changes, ...(content && { content }) }, unsaved: true, notice: "" });
   editor.keeping.ask();
 }

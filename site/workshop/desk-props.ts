@@ -24,9 +24,9 @@ export interface DeskProps {
   /**
    * The content has been changed here. The page shows it in the same turn, as the very record that it got: records that are
    * still the same are neither drawn nor compared again. A save keeps it too, and takes only version, status and dates from
-   * the answer.
+   * the answer. A step back or forth is a whole state of the work, from which nothing is left out.
    */
-  onChange(changes: Pick<CreativeWork, "content">): void;
+  onChange(changes: Pick<CreativeWork, "content">, isStep?: boolean): void;
   /** The place of the chapter that is open. The page keeps it for its own form. */
   selected: number;
   onSelect(index: number): void;

@@ -56,7 +56,7 @@ export function useDesk(props: DeskProps) {
   function stepTo(step: DeskHistory | undefined): void {
     if (!step || locked) return;
     setHistory(step);
-    onChange({ content: step.content });
+    onChange({ content: step.content }, true);
     const index = changedRow(content, step.content);
     const last = (step.content.chapters?.length ?? 0) - 1;
     if (index !== undefined) onSelect(Math.min(index, Math.max(last, 0)));

@@ -308,7 +308,7 @@ function OpenWork({ editor, work, capabilities, onBack }: OpenWorkParts) {
       <DeskRoute
         work={work}
         onBack={onBack}
-        onChange={changes => editWork(editor, changes)}
+        onChange={(changes, isStep) => editWork(editor, changes, isStep)}
         selected={selected}
         onSelect={select}
         busy={busy !== ""}
