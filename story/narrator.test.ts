@@ -96,14 +96,11 @@ test("only the first of the older turns is an opening, whatever a player has tak
   expect(told).toMatch(/\n第1回合 码头：开场；雾很浓。\n第2回合 码头：钟响了。\n第3回合 码头：敲钟$/);
 });
 
-test("a summary takes the place of the scenes that it covers", () => {
+test("a summary takes nothing from what a narrator is told without it", () => {
   const save = smallSave(["雾很浓。", "钟响了。", "灯亮了。", "船来了。"], { book: smallBook({ siteConfig: {} }) });
-  const told = (summary: string, context?: number) =>
-    siteMessages(save, "等", { memory: 2, context }, { summary })?.[0]?.content;
+  const told = (summary: string) => siteMessages(save, "等", { memory: 2 }, { summary })?.[0]?.content;
   expect(told("")).toMatch(/\n第1回合 .*\n第2回合 .*$/);
-  expect(told("上岸。")).toMatch(/\n较早的经历：上岸。$/);
-  // There is no room for the third one in the dialogue, and the summary doesn't know of it.
-  expect(told("上岸。", 5)).toMatch(/上岸。\n\n之前完成的事件（可按回合号核对）\n第3回合 码头：等待；灯亮了。$/);
+  expect(told("上岸。")).toBe(told("")?.replace("之前完成", "较早的经历：上岸。\n\n$&"));
 });
 
 test.each(kinds)("the narrator of %s is told again what an action names of long ago", (_name, changes) => {

@@ -38,8 +38,6 @@ export interface TellingOptions {
   extra?: string;
   /** What happened before the turns that are sent. */
   summary?: string;
-  /** The turn with which the summary begins, if that isn't the first one. */
-  summedFrom?: number;
   /** What else stands at the end of the directions. */
   directive?: string;
   /** Characters for the dialogue. Each other thing that can be told in less has half or a quarter as many. Absent: all is told. */
@@ -88,10 +86,8 @@ export function narratorMessages(
   const worldBook = withContent(config.world_book).filter(row => room === Infinity || !lore.includes(row));
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
   const memory = memoryPrompt(save, query, room / 4);
-  const linesOf = (start: number, end: number) => digestOf(turns, start, end, query, Math.min(history, room / 4));
-  const digest = options.summary
-    ? [linesOf(0, options.summedFrom ?? 0), linesOf(turns.length - recent.length, firstTold)].filter(Boolean).join("\n")
-    : linesOf(0, firstTold);
+  // A summary leaves out most of what happened.
+  const digest = digestOf(turns, firstTold, query, Math.min(history, room / 4));
   // Who is with the player may have been only "he" for long.
   const earlier = {
     action: "",
@@ -243,13 +239,13 @@ function contextMessages(
 const MOST_LINES = 50;
 
 /**
- * The last fifty turns of a part of the story in a line each. Where there is less room, the last of them and what the player's
- * action speaks of. The first action stays: with it players say who they are and why they have come.
+ * The fifty turns before `end` in a line each. Where there is less room, the last of them and what the player's action speaks
+ * of. The first action stays: with it players say who they are and why they have come.
  */
-function digestOf(turns: Turn[], start: number, end: number, action: string, room: number): string {
-  const from = Math.max(start, end - MOST_LINES);
+function digestOf(turns: Turn[], end: number, action: string, room: number): string {
+  const from = Math.max(0, end - MOST_LINES);
   const lines = turns.slice(from, end).map((turn, index) => lineOf(turn, from + index + 1));
-  const [, beginning] = start === 0 ? turns.slice(0, end) : [];
+  const [, beginning] = turns.slice(0, end);
   const first = beginning ? lineOf(beginning, 2) : "";
   if (first && !lines.includes(first)) lines.unshift(first);
   const kept = [first, lines.at(-1)];

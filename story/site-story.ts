@@ -167,14 +167,6 @@ const MOST_SUMMED = { turns: 50, length: 12_000 };
 /** A single panel of figures is longer than most scenes. */
 const recordOf = ({ action, text }: Turn): string => [action, eventsIn(text)].filter(Boolean).join("\n");
 
-/** The first of these turns that is whole in so much of their record. */
-function firstSummed(turns: Turn[], read: number): number {
-  let length = -1;
-  const isLeftOut = (turn: Turn, index: number) =>
-    index < turns.length - MOST_SUMMED.turns || (length += recordOf(turn).length + 1) > read;
-  return turns.findLastIndex(isLeftOut) + 1;
-}
-
 /** Other languages write words in place of the signs that were asked for, and the end of a summary is what happened last. */
 const longestSummary = (summary: string): number =>
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Hangul}]/u.test(summary) ? 600 : 3000;
@@ -184,20 +176,19 @@ async function summarise(
   turns: Turn[],
   ask: Chat,
   signal: AbortSignal | undefined,
-): Promise<Pick<TellingOptions, "summary" | "summedFrom">> {
+): Promise<Pick<TellingOptions, "summary">> {
   const record = turns.slice(-MOST_SUMMED.turns).map(recordOf).join("\n");
   // Whoever is asked about nothing answers something all the same, and the story would go on from that.
   if (!record.trim()) return {};
-  let read = "";
-  const tell = (room: number): ModelMessage[] => {
-    // The summary will be of what was told last.
-    read = endOf(record, Math.min(room, MOST_SUMMED.length));
-    return instructed("只根据记录概括较早的故事，保留身份、人物状态和未完成的目标，限 500 字。", read);
-  };
+  const tell = (room: number): ModelMessage[] =>
+    instructed(
+      "只根据记录概括较早的故事，保留身份、人物状态和未完成的目标，限 500 字。",
+      endOf(record, Math.min(room, MOST_SUMMED.length)),
+    );
   try {
     const summary = await ask(inAnyRoom(tell));
     if (isRefusal(summary)) return {};
-    return { summary: startOf(summary, longestSummary(summary)), summedFrom: firstSummed(turns, read.length) };
+    return { summary: startOf(summary, longestSummary(summary)) };
   } catch {
     signal?.throwIfAborted();
     return {};
