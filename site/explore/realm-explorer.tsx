@@ -97,7 +97,6 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
           {!isBusy && failure && <Button onClick={onRetry}>{text("retry")}</Button>}
         </div>
       )}
-      {chosen && <p className="l-muted l-map-hint">{text("select_hint")}</p>}
       {chosen && <Destination world={chosen} />}
       <footer>
         <button
@@ -118,6 +117,7 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
         <button type="button" aria-label={text("next")} data-steps="" disabled={isClosed} onClick={() => travel(1)}>
           <WorldIcon name="arrow" />
         </button>
+        {chosen && <p className="l-muted l-map-hint">{text("select_hint")}</p>}
         {/* biome-ignore lint/a11y/useValidAnchor: the link alone would also change the address */}
         <a
           href="#l-world-library"

@@ -105,7 +105,7 @@ export function NetworkChart({ graph, network, chosen, onChoose }: Props) {
                 <title>{name}</title>
                 <circle cx={x} cy={y} r={PERSON} />
                 <text x={x} y={tenth(y + 31)}>
-                  {startOf(name, 9)}
+                  {startOf(name, /\p{Script=Han}/u.test(name) ? 9 : 18)}
                 </text>
               </g>
             );
