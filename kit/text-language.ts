@@ -42,4 +42,5 @@ const alphabets = [
   [/^\P{L}*\p{Script=Cyrillic}/u, "ru"],
   [/^\P{L}*\p{Script=Arabic}/u, "ar", "ur"],
   [/^\P{L}*\p{Script=Devanagari}/u, "hi"],
+  [/^\P{L}*\p{Script=Hangul}/u, "ko"],
 ] as const;

@@ -59,7 +59,9 @@ ${paragraphs(chapter.text).map(text => html`<p dir="auto">${brokenLines(text)}</
 /** As writers number chapters themselves, or tell that one has no number. */
 const isNumbered = (title: string): boolean =>
   withoutNumber(title) !== title.trim() ||
-  /^\s*(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回]|序章|楔子|尾声|番外|后记|prologue|epilogue)/i.test(title);
+  /^\s*(?:第\s*[\d零〇一二三四五六七八九十百千两]+\s*[章回]|序章|楔子|尾[声聲]|番外|[后後][记記]|prologue|epilogue)/i.test(
+    title,
+  );
 
 /**
  * A second number would contradict the writer's as soon as there is a prologue. A scene that was played for long makes several

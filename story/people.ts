@@ -150,11 +150,11 @@ export function notesOnPeople(
 export const narrativeId = (name: string): string => `narrative:${name}`;
 
 const titles =
-  "姑娘 小姐 先生 女士 公子 少爷 大人 夫人 太太 老师 师傅 大夫 医生 船长 队长 掌柜 老板 将军 警官 教授 大哥 大姐 大叔 总 哥 姐 叔 姨".split(
+  "姑娘 小姐 先生 女士 公子 少爷 大人 夫人 太太 老师 师傅 大夫 医生 船长 队长 掌柜 老板 将军 警官 教授 大哥 大姐 大叔 总 哥 姐 叔 姨 師傅 醫生 船長 隊長 掌櫃 老闆 將軍 總".split(
     " ",
   );
 /** Whose name ends so has no other title: 周先生 isn't 周婆婆, nor 白夫人 白先生. */
-const titled = new RegExp(`(?:${titles.join("|")}|[婆奶爷伯婶嫂])$`);
+const titled = new RegExp(`(?:${titles.join("|")}|[婆奶爷爺伯婶嬸嫂])$`);
 
 /**
  * How else a story calls its people: by the names that the author gives, and by surname and title. What could mean several of

@@ -28,6 +28,8 @@ test("an account of a scene may begin like a refusal", () => {
     "你好，我无法给到相关内容。",
     "作为一个人工智能语言模型，我不能回答。",
     "很抱歉",
+    "對不起，我無法提供。",
+    "作為一個人工智慧語言模型，我不能回答。",
     "I'm sorry, but I can't.",
   ])
     expect(isRefusal(refusal), refusal).toBe(true);

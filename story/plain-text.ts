@@ -53,7 +53,7 @@ export function withoutThinking(answer: string): string {
 export const startsInThoughts = (answer: string): boolean => /<\/?think>/i.exec(answer)?.[0].startsWith("</") ?? false;
 
 const REFUSAL =
-  /^(?:(?:你好[，！,!]\s*)?(?:(?:非常|很|十分)?(?:抱歉|对不起)(?:[，,。！!]|$)|这个问题我|我(?:暂时)?(?:无法|不能)(?:回答|协助|提供|满足|概括|总结|给到))|作为[^，。]{0,6}(?:AI|人工智能)[^，。]{0,8}，我|(?:I['’]?m )?sorry[,.]|I (?:can['’]?t|cannot|am unable)|as an AI)/i;
+  /^(?:(?:你好[，！,!]\s*)?(?:(?:非常|很|十分)?(?:抱歉|[对對]不起)(?:[，,。！!]|$)|[这這][个個][问問][题題]我|我(?:[暂暫][时時])?(?:[无無]法|不能)(?:回答|[协協]助|提供|[满滿]足|概括|[总總][结結]|[给給]到))|作[为為][^，。]{0,6}(?:AI|人工智[能慧])[^，。]{0,8}，我|(?:I['’]?m )?sorry[,.]|I (?:can['’]?t|cannot|am unable)|as an AI)/i;
 
 /** Whether a model that was asked what happened has only answered that it won't say. No account begins so. */
 export const isRefusal = (answer: string): boolean => REFUSAL.test(answer.trim());

@@ -23,6 +23,9 @@ test("what a model offers at the end hasn't come to pass, in whatever way it lis
     "```\n时间：黄昏\n地点：渡口\n心声：她来了。\n```",
     "📍 **渡口** | 🕛 黄昏 | ❤️ 35",
     "<details><summary>📊 状态栏</summary>\n- 时间：黄昏\n</details>\n▶ 追上他\n▶ 回去",
+    "【狀態】\n時間：黃昏\n體力：80\n\n選項一：追上他\n選項二：回去\n\n請選擇你的行動。",
+    "**Status**\nTime: dusk\nHealth: 80\n\nYour options:\nA) Follow him\nB) Go back\n\nOr describe your own action.",
+    "시간: 황혼\n장소: 부두\n1. 따라간다\n2. 돌아간다",
   ];
   for (const ending of endings) expect(eventsIn(`他走了。\n\n${ending}`)).toBe("他走了。");
   for (const story of [

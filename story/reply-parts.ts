@@ -5,12 +5,13 @@ import { relationshipText } from "./relationship-events";
 
 /** A choice under its number or letter, whatever signs stand around that. Scenes also end with "23:47，有人敲门。" */
 const CHOICE =
-  /^[\s>*_（(【[]*(?:选项|选择|行动)?([①-⑳]|(?:\d{1,2}|[A-F]|(?<=选项|选择)[一二三四五六])(?=[*_]*(?:[.、．:：)）】\]]|\ufe0f?\u20e3)(?!\d)))(?:[*_.、．:：)）】\]]|\ufe0f?\u20e3)*(.*)/;
+  /^[\s>*_（(【[]*(?:[选選][项項择擇]|行[动動])?([①-⑳]|(?:\d{1,2}|[A-F]|(?<=[选選][项項择擇])[一二三四五六])(?=[*_]*(?:[.、．:：)）】\]]|\ufe0f?\u20e3)(?!\d)))(?:[*_.、．:：)）】\]]|\ufe0f?\u20e3)*(.*)/;
 
 /** Figures in a line, where an author's rules or the model have put other marks around them, or in a table. */
 const FIGURES = /^[^：:\d]{1,12}[：:][^：:]{1,40}[|｜·][^：:]{1,12}[：:]|^[^。！？|｜]*(?:[|｜][^。！？|｜]*){2,}$/;
 
-const ABOUT_LISTS = "[选選択]|行[动動]|可以|打算|决定|回答|接下来|下一步|状态|属性";
+const ABOUT_LISTS =
+  "[选選択]|行[动動]|可以|打算|[决決]定|回答|接下[来來]|下一步|[状狀][态態]|[属屬]性|[Oo]ption|[Cc]hoice|[Ss]tatus";
 
 /** 【可选行动】, ### 你的选择, 📊 状态栏, 你可以： */
 const HEADING = new RegExp(
@@ -22,7 +23,8 @@ const HEADING = new RegExp(
 const INTRODUCTION = new RegExp(String.raw`^(?!.*(?:${ABOUT_LISTS})).*[^*_\s]{3}\p{Script=Han}[*_]*[：:][*_\s]*$`, "u");
 
 /** Below the list many models ask for the choice: 请选择你的行动。どうしますか？或者…… */
-const QUESTION = /^[\s（(*_]*或|[?？][*_\s)）]*$|选择|输入|(?:你的|自由|其他)行动|怎么[做办]/;
+const QUESTION =
+  /^[\s（(*_]*(?:或|[Oo]r\b)|[?？][*_\s)）]*$|[选選][择擇]|[输輸]入|(?:你的|自由|其他)行[动動]|怎[么麼][做办辦]|\b[Cc]hoose\b|\byour (?:own )?(?:action|choice)/;
 
 const EMPTY = /^(?:[\s>*_-]|```[a-z\d]*)*$/;
 const isListed = (line: string): boolean =>
@@ -32,7 +34,7 @@ const isListed = (line: string): boolean =>
 const FIGURE = /^[\s>*_【[]*[^\s：:】\]*_][^：:】\]*_]{0,11}[*_]*[：:】\]](?!.*[。！？…!?])/;
 /** Several people may write to each other without a full stop. A panel also tells what somebody thinks. */
 const USUAL_FIGURE =
-  /^[^\p{L}]*.{0,2}(?:时间|时刻|日期|地点|位置|天气|状态|心情|内心|心声|想法|好感|生命|体力|理智|金币|物品|任务|等级|HP|Time|Location)[^，。：:]{0,4}[：:】\]]/u;
+  /^[^\p{L}]*.{0,2}(?:[时時][间間刻]|日期|地[点點]|位置|天[气氣]|[状狀][态態]|心情|[内內]心|心[声聲]|想法|好感|生命|[体體]力|理智|金[币幣]|物品|任[务務]|等[级級]|HP|Time|Location|Health|Mood|시간|장소|날짜|상태|체력)[^，。：:]{0,4}[：:】\]]/u;
 
 /**
  * Only what has come to pass in a reply, without what its player was offered at its end, and without its figures. Where there is

@@ -59,8 +59,8 @@ const manuscripts: [what: string, text: string, chapters: string[], filename?: s
   ],
   [
     "chapters whose numbers are words in other languages",
-    "الفصل الأوّل\nضباب.\nالفصل الثاني: البحر\nموج.\nГлава третья\nТуман.\nГлава семьи ушёл.\nViertes Kapitel\nNebel.\nCapítulo quinto\nNiebla.",
-    ["الفصل الأوّل", "الفصل الثاني: البحر", "Глава третья", "Viertes Kapitel", "Capítulo quinto"],
+    "الفصل الأوّل\nضباب.\nالفصل الثاني: البحر\nموج.\nГлава третья\nТуман.\nГлава семьи ушёл.\nViertes Kapitel\nNebel.\nCapítulo quinto\nNiebla.\n제6장 안개\n안개.\n後記\n霧。",
+    ["الفصل الأوّل", "الفصل الثاني: البحر", "Глава третья", "Viertes Kapitel", "Capítulo quinto", "제6장 안개", "後記"],
   ],
 ];
 test.each(manuscripts)("finds %s", async (_, text, chapters, filename) => {

@@ -48,8 +48,8 @@ test("sentence follows sentence until the end, and none after a stop or a failur
   said.at(-1)?.end();
   expect([reader.isReading(), onStop.mock.calls.length]).toEqual([false, 1]);
 
-  for (const text of ["Fog.", "雾", "早安ヾ(≧▽≦*)o", "霧が深い。", "Туман.", "ضباب."]) reader.read(text);
-  expect(said.splice(2).map(({ lang }) => lang)).toEqual(["en-US", "zh-CN", "zh-CN", "ja", "ru", "ar"]);
+  for (const text of ["Fog.", "雾", "早安ヾ(≧▽≦*)o", "霧が深い。", "Туман.", "ضباب.", "안개."]) reader.read(text);
+  expect(said.splice(2).map(({ lang }) => lang)).toEqual(["en-US", "zh-CN", "zh-CN", "ja", "ru", "ar", "ko"]);
   onStop.mockClear();
   reader.read("三。四。");
   reader.stop();
