@@ -123,6 +123,16 @@ test.each(kinds)("the narrator of %s is told again what an action names of long 
   expect(told("I look through the astrolabe")).toContain("Mara hands you an astrolabe.");
 });
 
+test("the narrator of a work with a short memory knows also the middle of the latest scenes, where an action names it", () => {
+  const fog = "雾很浓。".repeat(100);
+  const found = { action: "走到栈桥", text: `${fog}林苇塞给你一把铜钥匙，说是七号仓的。${fog}` };
+  const book = smallBook({ siteConfig: { memory_type: 2 } });
+  const told = (action: string) =>
+    storyMessages(smallSave(["起雾了。", found, "船来了。"], { book }), action).at(-1)?.content;
+  expect(told("用铜钥匙开门")).toMatch(/第2回合 码头：走到栈桥；[^第]*林苇塞给你一把铜钥匙，说是七号仓的。/);
+  expect(told("上船")).toBe("上船");
+});
+
 const lore = Array.from("子丑寅卯辰巳午未申酉戌亥", sign => {
   const name = `${sign}时的钟`;
   return { id: sign, name, keywords: ["钟"], text: `${name}在塔上。${"雾很浓。".repeat(100)}` };

@@ -64,8 +64,13 @@ export function narratorMessages(
   const context = numberOf(preferences.context ?? config.completion_params?.context);
   const { room = Infinity } = options;
   const history = context > 0 ? context * 1.2 : Infinity;
-  const { dialogue, leftOut } = contextMessages(recent, Math.min(history, room), config.memory_type === 2, room);
+  const isCompact = config.memory_type === 2;
+  const { dialogue, leftOut } = contextMessages(recent, Math.min(history, room), isCompact, room);
   const firstTold = turns.length - recent.length + leftOut;
+  const untoldOf = (one: Turn, at: number) => {
+    if (at < firstTold) return eventsIn(one.text);
+    return isCompact && one !== turn ? middleOf(eventsIn(one.text)) : "";
+  };
 
   const fill = identityFiller(save);
   /** What the action speaks of goes before what stands first, and of a long text there is always room for the beginning. */
@@ -152,7 +157,7 @@ export function narratorMessages(
     isOrdered ? "" : before.text,
     loreAt("pre"),
     // Changes with each action. Before the dialogue, it would make a service on this machine read all of that anew.
-    passagesNamed(turns, firstTold, query, room / 4, digest),
+    passagesNamed(turns, untoldOf, query, room / 4, digest),
     query,
     isOrdered ? "" : after.text,
     loreAt("post"),
@@ -205,6 +210,13 @@ export function recentTurns(played: WorkConfig | null, save: Save, preferences: 
   return save.turns.slice(-clamp(rounds, 1, 100));
 }
 
+/** Of a scene that is longer than this, a compact dialogue holds both ends. */
+const LONGEST_COMPACT = 600;
+const COMPACT_END = 280;
+
+/** What a compact dialogue leaves out of a scene. */
+const middleOf = (text: string): string => (text.length > LONGEST_COMPACT ? text.slice(COMPACT_END, -COMPACT_END) : "");
+
 /** So much of what was told last a model is always told. Without it, no story goes on. */
 const LAST_SCENE = 400;
 
@@ -221,7 +233,8 @@ function contextMessages(
   const dialogue: ModelMessage[] = [];
   for (const [index, { action, text }] of [...turns.entries()].reverse()) {
     // A panel at its end would leave no room for what happened last.
-    const told = isCompact && index < turns.length - 1 ? withoutMiddle(eventsIn(text) || text, 600, 280) : text;
+    const isShortened = isCompact && index < turns.length - 1;
+    const told = isShortened ? withoutMiddle(eventsIn(text) || text, LONGEST_COMPACT, COMPACT_END) : text;
     for (const [role, content] of [
       ["assistant", latestOf(told, Math.max(longest, LAST_SCENE))],
       ["user", action],
@@ -261,10 +274,16 @@ function lineOf({ title, action, text }: Turn, place: number, passage = inShort(
 }
 
 /**
- * What the story told of things that an action names, word for word, unless the digest does: the passages that know most of
- * them. Where more than three know as much, it isn't clear which are meant.
+ * What the story told of things that an action names, word for word, unless the dialogue or the digest does: the passages that
+ * know most of them. Where more than three know as much, it isn't clear which are meant.
  */
-function passagesNamed(turns: Turn[], end: number, action: string, room: number, digest: string): string {
+function passagesNamed(
+  turns: Turn[],
+  untoldOf: (turn: Turn, at: number) => string,
+  action: string,
+  room: number,
+  digest: string,
+): string {
   const longest = Math.floor(Math.min(300, room / 2));
   if (longest < 50) return "";
   // What a player does again and again, such as 继续, names nothing.
@@ -274,10 +293,9 @@ function passagesNamed(turns: Turn[], end: number, action: string, room: number,
   const named = [...terms.keys()];
   const knownIn = (text: string) => named.reduce((sum, term) => sum + (text.includes(term) ? weightOf(term) : 0), 0);
   const passages = scenes
-    .slice(0, end)
     .filter(scene => meant.has(scene))
     .flatMap(({ turn, at }) => {
-      const story = eventsIn(turn.text).replace(/\s+/g, " ");
+      const story = untoldOf(turn, at).replace(/\s+/g, " ");
       return piecesOf(story, longest).map(text => ({ turn, at, text: text.trim() }));
     })
     .map(passage => ({ ...passage, known: knownIn(passage.text) }));
