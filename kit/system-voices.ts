@@ -33,7 +33,8 @@ export function sayAloud(
   words.voice = speechSynthesis.getVoices().find(voice => voice.voiceURI === voiceURI) ?? null;
   words.lang = words.voice?.lang ?? language;
   words.rate = rate;
-  words.addEventListener("end", () => end());
+  // WebKit on Linux tells of the end once more when the next text begins there.
+  words.addEventListener("end", () => end(), { once: true });
   words.addEventListener("error", ({ error }) => end(/^(?:interrupted|canceled)$/.test(error) ? "" : error));
   // What is being read aloud elsewhere would come first.
   speechSynthesis.cancel();

@@ -31,7 +31,8 @@ function voice() {
   vi.stubGlobal("speechSynthesis", {
     getVoices: () => [],
     speak: (one: Utterance) => said.push(one),
-    cancel() {},
+    // As WebKit does on Linux, even if that has ended.
+    cancel: () => said.at(-1)?.end(),
   });
   vi.stubGlobal("SpeechSynthesisUtterance", Utterance);
   return said;
