@@ -75,6 +75,6 @@ export const trimmedEntry = (form: FormData, name: string): string => entry(form
 export const lists = (text: unknown, known: unknown = [], between = "，"): string[] =>
   textOf(text)
     .split(between)
-    .flatMap(piece => (Array.isArray(known) && known.includes(piece) ? piece : piece.split(/[,，、\n]/)))
+    .flatMap(piece => (Array.isArray(known) && known.includes(piece) ? piece : piece.split(/[,，、،\n]/)))
     .map(piece => piece.trim())
     .filter(Boolean);

@@ -1,7 +1,7 @@
 import { Marked, Renderer, type Token, Tokenizer, type Tokens } from "marked";
 import { asText, markdownRules, numbersOf } from "../../contract/markdown-rules";
 import { unescaped } from "../../contract/sign-names";
-import { lineSetting } from "../../kit/text-language";
+import { directionOf, lineSetting } from "../../kit/text-language";
 
 /** How messages read Markdown. */
 export const markdown = new Marked({
@@ -14,7 +14,9 @@ export const markdown = new Marked({
         .join("");
     },
     list(list: Tokens.List): string {
-      if (!list.ordered) return Renderer.prototype.list.call(this, list);
+      // Its numbers stand where its lines begin.
+      const runs = directionOf(list.raw) === "rtl" ? ' dir="rtl"' : "";
+      if (!list.ordered) return Renderer.prototype.list.call(this, list).replace("<ul", `<ul${runs}`);
       const written = numbersOf(list);
       // The choices of the story go on below those of a model.
       const isOnce = new Set(written).size === written.length;
@@ -22,7 +24,7 @@ export const markdown = new Marked({
         const number = isOnce ? written[at] : (written[0] ?? 1) + at;
         return `<li value="${number}">${this.parser.parse(item.tokens)}</li>\n`;
       });
-      return `<ol>\n${items.join("")}</ol>\n`;
+      return `<ol${runs}>\n${items.join("")}</ol>\n`;
     },
     space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
   },

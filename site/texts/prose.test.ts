@@ -107,3 +107,10 @@ test("a long line full of marks holds nobody up", () => {
   markdown.lexer("~a".repeat(50_000));
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(1000);
 });
+
+test("the numbers and strokes of a list stand where its lines begin", () => {
+  for (const sign of ["1.", "-"]) {
+    expect(markdown.parse(`${sign} اقفز\n`)).toMatch(/^<[ou]l dir="rtl">/);
+    expect(markdown.parse(`${sign} 上船\n`)).toMatch(/^<[ou]l>/);
+  }
+});

@@ -140,9 +140,9 @@ test("fields write to what they name, also when it has moved, and to nothing tha
   book.nodes.reverse();
   writeField(book, "node.opening.text", text("雾起。"));
   expect(book.siteConfig.opening_statement).toBe("雾起。");
-  writeField(book, "book.tags", text("雾， 港、,"));
+  writeField(book, "book.tags", text("雾， 港、,ضباب، بحر"));
   writeField(book, "choice.opening.1.label", text("离开"));
-  expect([book.tags, book.nodes.at(-1)?.choices[1]?.label]).toEqual([["雾", "港"], "离开"]);
+  expect([book.tags, book.nodes.at(-1)?.choices[1]?.label]).toEqual([["雾", "港", "ضباب", "بحر"], "离开"]);
   expect(writeField(book, "person.gone.name", text("甲"))).toBe(false);
   Object.assign(book.nodes[0] as object, { id: "ch1.end.2", choices: [{ label: "", to: "boat" }] });
   writeField(book, "node.ch1.end.2.title", text("尾声"));
