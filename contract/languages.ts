@@ -17,3 +17,7 @@ export const uiLanguages = [
 ] as const;
 
 export type UiLanguage = (typeof uiLanguages)[number]["code"];
+
+/** Which way a text runs, whatever the page does. */
+export const directionOf = (text: string): "ltr" | "rtl" =>
+  /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(text) ? "rtl" : "ltr";

@@ -11,10 +11,6 @@ export function languageOf(text: string): string | undefined {
 /** Without those that Chinese writers use as well, in faces such as "ヾ(≧▽≦*)o" and in "我の小店". */
 const JAPANESE = /(?![のノﾉヾヽゝゞづつっツロヘ])[\p{Script=Hiragana}\p{Script=Katakana}]/gu;
 
-/** Which way a text runs, whatever the page does. */
-export const directionOf = (text: string): "ltr" | "rtl" =>
-  /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(text) ? "rtl" : "ltr";
-
 /** What the paragraph of a line is marked with, so that it is set as its words need it. */
 export const lineSetting = (line: string): string => {
   if (isForeign(line)) return ' lang="und"';

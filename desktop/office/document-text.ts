@@ -1,4 +1,5 @@
 import { Lexer, Marked, type MarkedToken, type Token, type Tokens } from "marked";
+import { directionOf } from "../../contract/languages";
 import { numbersOf, reportRules } from "../../contract/markdown-rules";
 import { unescaped } from "../../contract/sign-names";
 
@@ -77,6 +78,9 @@ export function textOfLine(line: string): string {
 }
 
 export const textOf = (words: Span[]): string => words.map(({ text }) => text).join("");
+
+/** Programs take every line for one that runs from left to right unless they are told. */
+export const runsLeft = (...texts: Span[][]): boolean => directionOf(texts.map(textOf).join(" ")) === "rtl";
 
 export const isTable = (block: Block): block is Table => "rows" in block;
 

@@ -70,6 +70,11 @@ const documents: [text: string, words: string, look: RegExp][] = [
     "项\t额\n灯\t4,560\n",
     /<w:tblHeader\/>.*<w:b\/>.*项.*灯.*<w:jc w:val="right"\/>.*4,560/,
   ],
+  [
+    "**ضباب** كثيف.\n\n船\n\n| نقل |\n|---|",
+    "ضباب كثيف.\n船\nنقل\n",
+    /<w:bidi\/>.*<w:bCs\/><w:rtl\/>.*ضباب.*<w:pPr><\/w:pPr>.*船.*<w:bidiVisual\/>.*<w:bidi\/>.*نقل/,
+  ],
   ["3 * 4 * 5 &lt;b&gt;&#1;&#xffff;\n>_< 好呀~1~3 天 [S1:L2]", "3 * 4 * 5 <b>\n>_< 好呀~1~3 天 [S1:L2]", /3 \* 4/],
   ["人数*单价*（1-税率）*12 元\n---\n潮", "人数*单价*（1-税率）*12 元\n\n潮", /^(?!.*Heading).*人数/],
   ["[潮汐](https://a.example) [闻舟](低声)", "潮汐 (https://a.example) [闻舟](低声)", /潮汐/],
@@ -198,6 +203,20 @@ test("lists on slides have real signs and numbers, and bold words are bold", asy
     expect.stringMatching(/lvl="2".*startAt="5".*船/),
     expect.stringMatching(/ b="1".*项/),
     expect.stringMatching(/ b="1".*额/),
+  ]);
+});
+
+test("a slide in Arabic runs from right to left", async () => {
+  const slide = await member(await make("pptx", "# ضباب\n\nموج.\n\n船\n\n| نقل |\n|---|"), "ppt/slides/slide1.xml");
+  const towards = slide
+    ?.split("<a:p>")
+    .slice(1)
+    .map(line => [/<a:t>(.*?)</.exec(line)?.[1], /^<a:pPr[^>]*rtl=/.test(line)]);
+  expect(towards).toEqual([
+    ["ضباب", true],
+    ["موج.", true],
+    ["船", false],
+    ["نقل", true],
   ]);
 });
 

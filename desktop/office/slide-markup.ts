@@ -1,4 +1,4 @@
-import { CODE_FONT, FONT, type Paragraph, type Span, type Table } from "./document-text";
+import { CODE_FONT, FONT, type Paragraph, runsLeft, type Span, type Table } from "./document-text";
 import { escapeXml, type Part, RELATIONSHIPS } from "./office-package";
 
 /** What stands below another on a slide, with the height that it is given. */
@@ -56,7 +56,12 @@ export function drawSlide(heading: string, shapes: Shape[]): string {
   });
   // A heading alone stands in the middle.
   const place = shapes.length > 0 ? TITLE : { ...TITLE, y: inches(2.9) };
-  const title = textBox(2, "title", place, `<a:p>${run({ text: heading })}</a:p>`);
+  const title = textBox(
+    2,
+    "title",
+    place,
+    `<a:p><a:pPr${towards([{ text: heading }])}/>${run({ text: heading })}</a:p>`,
+  );
   return `<p:sld ${NAMESPACES}>${tree([title, ...drawn])}</p:sld>`;
 }
 
@@ -90,6 +95,9 @@ function countable(paragraphs: Paragraph[]): Paragraph[] {
   });
 }
 
+const LEFT = ' algn="r" rtl="1"';
+const towards = (words: Span[]): string => (runsLeft(words) ? LEFT : "");
+
 function drawParagraph({ words, depth, level, sign }: Paragraph): string {
   const bullet =
     sign === "•"
@@ -98,7 +106,7 @@ function drawParagraph({ words, depth, level, sign }: Paragraph): string {
         ? `<a:buFont typeface="+mj-lt"/><a:buAutoNum type="arabicPeriod" startAt="${sign}"/>`
         : "";
   const typed = sign === undefined || bullet ? [] : [{ text: `${sign}\t` }];
-  const look = `lvl="${depth}"${sign === undefined ? ' indent="0"' : ""}`;
+  const look = `lvl="${depth}"${sign === undefined ? ' indent="0"' : ""}${towards(words)}`;
   const runs = [...typed, ...words].map(span => run(level ? { ...span, bold: true } : span));
   return `<a:p><a:pPr ${look}>${bullet}</a:pPr>${runs.join("")}</a:p>`;
 }
@@ -115,6 +123,7 @@ const ink = (color: string, font = "+mn-lt"): string =>
 
 function drawTable({ frame, rows, height }: TableShape, id: number, place: typeof BODY): string {
   const { align, widths, scale } = frame;
+  const isLeft = runsLeft(...rows.flatMap(({ cells }) => cells));
   // A single row can be longer than a slide.
   const fit = place.height / height;
   const size = Math.max(SMALLEST, Math.round(TABLE_SIZE * scale * Math.sqrt(fit)));
@@ -123,7 +132,9 @@ function drawTable({ frame, rows, height }: TableShape, id: number, place: typeo
   const columns = widths.map(width => `<a:gridCol w="${Math.round((width / all) * BODY.width)}"/>`);
   const drawn = rows.map(({ cells, height }, number) => {
     const set = cells.map((words, at) => {
-      const look = { center: ' algn="ctr"', right: ' algn="r"', left: "" }[align[at] ?? "left"];
+      const look = { center: ' algn="ctr"', right: ' algn="r"', left: "", none: isLeft ? LEFT : "" }[
+        align[at] ?? "none"
+      ];
       const lines = linesOf(words).map(line => {
         const runs = line.map(span => run(number === 0 ? { ...span, bold: true } : span, size));
         return `<a:p><a:pPr${look}>${leading}</a:pPr>${runs.join("")}<a:endParaRPr lang="zh-CN" sz="${size}"/></a:p>`;
@@ -132,7 +143,7 @@ function drawTable({ frame, rows, height }: TableShape, id: number, place: typeo
     });
     return `<a:tr h="${Math.round(height * fit)}">${set.join("")}</a:tr>`;
   });
-  return `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="${id}" name="table ${id}"/><p:cNvGraphicFramePr><a:graphicFrameLocks noGrp="1"/></p:cNvGraphicFramePr><p:nvPr/></p:nvGraphicFramePr><p:xfrm>${frameOf(place)}</p:xfrm><a:graphic><a:graphicData uri="${DRAWING.replace("main", "table")}"><a:tbl><a:tblPr firstRow="1"/><a:tblGrid>${columns.join("")}</a:tblGrid>${drawn.join("")}</a:tbl></a:graphicData></a:graphic></p:graphicFrame>`;
+  return `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="${id}" name="table ${id}"/><p:cNvGraphicFramePr><a:graphicFrameLocks noGrp="1"/></p:cNvGraphicFramePr><p:nvPr/></p:nvGraphicFramePr><p:xfrm>${frameOf(place)}</p:xfrm><a:graphic><a:graphicData uri="${DRAWING.replace("main", "table")}"><a:tbl><a:tblPr${isLeft ? ' rtl="1"' : ""} firstRow="1"/><a:tblGrid>${columns.join("")}</a:tblGrid>${drawn.join("")}</a:tbl></a:graphicData></a:graphic></p:graphicFrame>`;
 }
 
 const BORDERS = ["L", "R", "T", "B"]

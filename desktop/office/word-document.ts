@@ -1,4 +1,14 @@
-import { blocksOf, CODE_FONT, FONT, isTable, type Paragraph, type Span, type Table, textOf } from "./document-text";
+import {
+  blocksOf,
+  CODE_FONT,
+  FONT,
+  isTable,
+  type Paragraph,
+  runsLeft,
+  type Span,
+  type Table,
+  textOf,
+} from "./document-text";
 import { escapeXml, makePackage } from "./office-package";
 import { fitTable } from "./table-widths";
 
@@ -119,26 +129,29 @@ function paragraph({ words, depth, isQuoted, level, isRule, sign }: Paragraph, l
   const place = lists.placeOf(depth, sign);
   const grey = 'w:val="single" w:color="BFBFBF"';
   const borders = `${isQuoted ? `<w:left ${grey} w:sz="12" w:space="8"/>` : ""}${isRule ? `<w:bottom ${grey} w:sz="6" w:space="1"/>` : ""}`;
+  const isLeft = runsLeft(words);
   const look = [
     level && `<w:pStyle w:val="Heading${level}"/>`,
     place && `<w:numPr><w:ilvl w:val="${place.level}"/><w:numId w:val="${place.id}"/></w:numPr>`,
     borders && `<w:pBdr>${borders}</w:pBdr>`,
+    isLeft && "<w:bidi/>",
     depth > 0 && !place && indent(depth, sign === undefined ? 0 : STEP),
   ];
   const typed = sign === undefined || place ? [] : [{ text: `${sign}${typeof sign === "number" ? "." : ""}\t` }];
-  return `<w:p><w:pPr>${look.filter(Boolean).join("")}</w:pPr>${runs([...typed, ...words])}</w:p>`;
+  return `<w:p><w:pPr>${look.filter(Boolean).join("")}</w:pPr>${runs([...typed, ...words], { isLeft })}</w:p>`;
 }
 
 function table(block: Table): string {
   const { widths, scale } = fitTable(block, LINE / SIGN);
   const size = Math.round(TABLE_SIZE * scale);
   const columns = widths.map(width => Math.round(width * SIGN));
+  const isLeft = runsLeft(...block.rows.flat());
   const rows = block.rows.map((cells, number) => {
     const set = cells.map((words, at) => {
       const align = block.align[at];
       // The size is the paragraph's too: a new row takes it from there.
-      const look = `<w:pStyle w:val="TableText"/>${align ? `<w:jc w:val="${align}"/>` : ""}<w:rPr><w:sz w:val="${size}"/></w:rPr>`;
-      return `<w:tc><w:tcPr><w:tcW w:w="${columns[at]}" w:type="dxa"/></w:tcPr><w:p><w:pPr>${look}</w:pPr>${runs(words, { bold: number === 0, size })}</w:p></w:tc>`;
+      const look = `<w:pStyle w:val="TableText"/>${isLeft ? "<w:bidi/>" : ""}${align ? `<w:jc w:val="${align}"/>` : ""}<w:rPr>${sizeOf(size)}</w:rPr>`;
+      return `<w:tc><w:tcPr><w:tcW w:w="${columns[at]}" w:type="dxa"/></w:tcPr><w:p><w:pPr>${look}</w:pPr>${runs(words, { bold: number === 0, size, isLeft })}</w:p></w:tc>`;
     });
     const isShort = cells.every(words => textOf(words).length < LONG_CELL);
     return `<w:tr><w:trPr>${isShort ? "<w:cantSplit/>" : ""}${number === 0 ? "<w:tblHeader/>" : ""}</w:trPr>${set.join("")}</w:tr>`;
@@ -146,18 +159,23 @@ function table(block: Table): string {
   const grid = columns.map(width => `<w:gridCol w:w="${width}"/>`).join("");
   // Word would join it to a table that follows.
   const end = '<w:p><w:pPr><w:spacing w:after="0" w:line="100" w:lineRule="exact"/></w:pPr></w:p>';
-  return `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/><w:tblW w:w="5000" w:type="pct"/></w:tblPr><w:tblGrid>${grid}</w:tblGrid>${rows.join("")}</w:tbl>${end}`;
+  return `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/>${isLeft ? "<w:bidiVisual/>" : ""}<w:tblW w:w="5000" w:type="pct"/></w:tblPr><w:tblGrid>${grid}</w:tblGrid>${rows.join("")}</w:tbl>${end}`;
 }
 
-const runs = (words: Span[], { bold, size }: { bold?: boolean; size?: number } = {}): string =>
+/** Arabic and Indian letters have looks of their own. */
+const BOLD = "<w:b/><w:bCs/>";
+const sizeOf = (size: number): string => `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>`;
+
+const runs = (words: Span[], { bold, size, isLeft }: { bold?: boolean; size?: number; isLeft: boolean }): string =>
   words
     .map(span => {
       const look = [
         span.isCode && `<w:rFonts w:ascii="${CODE_FONT}" w:hAnsi="${CODE_FONT}"/>`,
-        (bold || span.bold) && "<w:b/>",
-        span.italics && "<w:i/>",
+        (bold || span.bold) && BOLD,
+        span.italics && "<w:i/><w:iCs/>",
         span.strike && "<w:strike/>",
-        size && `<w:sz w:val="${size}"/>`,
+        size && sizeOf(size),
+        isLeft && "<w:rtl/>",
       ];
       // Within a text, Word takes line breaks and tabs for blanks.
       const text = escapeXml(span.text).replace(
@@ -171,11 +189,11 @@ const runs = (words: Span[], { bold, size }: { bold?: boolean; size?: number } =
 function styles(): string {
   const headings = HEADING_SIZES.map(
     (size, at) =>
-      `<w:style w:type="paragraph" w:styleId="Heading${at + 1}"><w:name w:val="heading ${at + 1}"/><w:basedOn w:val="Normal"/><w:next w:val="Normal"/><w:qFormat/><w:pPr><w:keepNext/><w:keepLines/><w:spacing w:before="240"/><w:outlineLvl w:val="${at}"/></w:pPr><w:rPr><w:b/><w:color w:val="184E53"/><w:sz w:val="${size}"/></w:rPr></w:style>`,
+      `<w:style w:type="paragraph" w:styleId="Heading${at + 1}"><w:name w:val="heading ${at + 1}"/><w:basedOn w:val="Normal"/><w:next w:val="Normal"/><w:qFormat/><w:pPr><w:keepNext/><w:keepLines/><w:spacing w:before="240"/><w:outlineLvl w:val="${at}"/></w:pPr><w:rPr>${BOLD}<w:color w:val="184E53"/>${sizeOf(size)}</w:rPr></w:style>`,
   );
   const borders = ["top", "left", "bottom", "right", "insideH", "insideV"].map(
     side => `<w:${side} w:val="single" w:sz="4" w:space="0" w:color="BFBFBF"/>`,
   );
   const margins = `<w:tblCellMar><w:top w:w="40" w:type="dxa"/><w:left w:w="108" w:type="dxa"/><w:bottom w:w="40" w:type="dxa"/><w:right w:w="108" w:type="dxa"/></w:tblCellMar>`;
-  return `<w:styles ${WORD}><w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="${FONT}" w:eastAsia="${FONT}" w:hAnsi="${FONT}" w:cs="${FONT}"/><w:sz w:val="${TEXT_SIZE}"/><w:szCs w:val="${TEXT_SIZE}"/><w:lang w:val="en-US" w:eastAsia="zh-CN"/></w:rPr></w:rPrDefault><w:pPrDefault><w:pPr><w:spacing w:after="120"/></w:pPr></w:pPrDefault></w:docDefaults><w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>${headings.join("")}<w:style w:type="paragraph" w:customStyle="1" w:styleId="TableText"><w:name w:val="Table Text"/><w:basedOn w:val="Normal"/><w:pPr><w:spacing w:after="0"/></w:pPr></w:style><w:style w:type="table" w:default="1" w:styleId="TableNormal"><w:name w:val="Normal Table"/><w:tblPr><w:tblInd w:w="0" w:type="dxa"/>${margins}</w:tblPr></w:style><w:style w:type="table" w:styleId="TableGrid"><w:name w:val="Table Grid"/><w:basedOn w:val="TableNormal"/><w:tblPr><w:tblBorders>${borders.join("")}</w:tblBorders></w:tblPr></w:style></w:styles>`;
+  return `<w:styles ${WORD}><w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="${FONT}" w:eastAsia="${FONT}" w:hAnsi="${FONT}" w:cs="${FONT}"/>${sizeOf(TEXT_SIZE)}<w:lang w:val="en-US" w:eastAsia="zh-CN"/></w:rPr></w:rPrDefault><w:pPrDefault><w:pPr><w:spacing w:after="120"/></w:pPr></w:pPrDefault></w:docDefaults><w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>${headings.join("")}<w:style w:type="paragraph" w:customStyle="1" w:styleId="TableText"><w:name w:val="Table Text"/><w:basedOn w:val="Normal"/><w:pPr><w:spacing w:after="0"/></w:pPr></w:style><w:style w:type="table" w:default="1" w:styleId="TableNormal"><w:name w:val="Normal Table"/><w:tblPr><w:tblInd w:w="0" w:type="dxa"/>${margins}</w:tblPr></w:style><w:style w:type="table" w:styleId="TableGrid"><w:name w:val="Table Grid"/><w:basedOn w:val="TableNormal"/><w:tblPr><w:tblBorders>${borders.join("")}</w:tblBorders></w:tblPr></w:style></w:styles>`;
 }

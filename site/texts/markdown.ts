@@ -1,7 +1,8 @@
 import { Marked, Renderer, type Token, Tokenizer, type Tokens } from "marked";
+import { directionOf } from "../../contract/languages";
 import { asText, markdownRules, numbersOf } from "../../contract/markdown-rules";
 import { unescaped } from "../../contract/sign-names";
-import { directionOf, lineSetting } from "../../kit/text-language";
+import { lineSetting } from "../../kit/text-language";
 
 /** How messages read Markdown. */
 export const markdown = new Marked({

@@ -1,8 +1,8 @@
+import { directionOf } from "../../contract/languages";
 import type { Bond, BondMessage } from "../../contract/library";
 import { followScroll } from "../../kit/follow-scroll";
 import { html, type Markup } from "../../kit/markup";
 import { letterProse, plainProse, showTexts, withoutEmphasis } from "../../kit/reply-text";
-import { directionOf } from "../../kit/text-language";
 import { controls, type PageResult, type PageState, pageState, paginate } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
 import { when } from "../../kit/world-ui";
