@@ -3,7 +3,6 @@ import type {
   Chapter,
   ComicPage,
   CreativeWork,
-  PlanStep,
   Production,
   Scene,
   WorkContent,
@@ -75,8 +74,8 @@ export const productionRows = (work: RowedWork): ProductionRow[] =>
   }));
 
 /**
- * The work's content with these rows in this order. What each chapter is to tell, and what a plan wants of it, goes with it.
- * Cards that were put somewhere go back into the grid, which then shows the new order.
+ * The work's content with these rows in this order. What each chapter is to tell goes with it. Cards that were put
+ * somewhere go back into the grid, which then shows the new order.
  */
 export function rebuildContent(work: RowedWork, rows: ProductionRow[]): WorkContent {
   const production: Production = { ...work.content.production, positions: {} };
@@ -84,8 +83,6 @@ export function rebuildContent(work: RowedWork, rows: ProductionRow[]): WorkCont
     production.chapter_briefs = Object.fromEntries(
       rows.flatMap(({ brief }, index) => (brief ? [[String(index), brief]] : [])),
     );
-  const { plan } = production;
-  if (plan) production.plan = { ...plan, steps: plan.steps.flatMap(step => stepFor(rows, step)) };
   return {
     ...withRows(
       work,
@@ -93,13 +90,6 @@ export function rebuildContent(work: RowedWork, rows: ProductionRow[]): WorkCont
     ),
     production,
   };
-}
-
-/** Nothing when its chapter is gone. An outline is about the whole work. */
-function stepFor(rows: ProductionRow[], step: PlanStep): PlanStep[] {
-  if (step.action === "outline") return [step];
-  const index = rows.findIndex(({ origin }) => origin === step.index);
-  return index < 0 ? [] : [{ ...step, index }];
 }
 
 /** A film that was made of other scenes no longer fits. */

@@ -22,10 +22,6 @@ const novel = (...titles: string[]): CreativeWork =>
       chapters: titles.map(title => ({ title, text: `${title}的正文` })),
       production: {
         chapter_briefs: Object.fromEntries(titles.map((title, index) => [String(index), `写${title}`])),
-        plan: {
-          summary: "",
-          steps: titles.map((title, index) => ({ title, instruction: "", index, action: "draft", completed: false })),
-        },
         positions: { "0": { x: 5, y: 6 } },
       },
     },
@@ -42,15 +38,9 @@ const moves: [what: string, content: (work: CreativeWork) => CreativeWork["conte
   ["shifted up as a block", work => shiftRows(work, [1, 2], -1).content, "乙:写乙 丙:写丙 甲:写甲"],
   ["shifted against the edge", work => shiftRows(work, [0, 1], -1).content, "甲:写甲 乙:写乙 丙:写丙"],
 ];
-test.each(moves)(
-  "a chapter that is %s takes along what it is to tell, and what is planned for it",
-  (_, change, after) => {
-    const content = change(novel("甲", "乙", "丙"));
-    expect(order(content)).toBe(after);
-    for (const { title, index } of content.production?.plan?.steps ?? [])
-      expect(content.chapters?.[index]?.title).toBe(title);
-  },
-);
+test.each(moves)("a chapter that is %s takes along what it is to tell", (_, change, after) => {
+  expect(order(change(novel("甲", "乙", "丙")))).toBe(after);
+});
 
 test("the selection follows its rows, cards go back into the grid, and an edit leaves them where they are", () => {
   const work = novel("甲", "乙", "丙");

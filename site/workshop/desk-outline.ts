@@ -13,8 +13,7 @@ export function applyOutlineToChapters(work: RowedWork, replaceBlank = false): F
   const planned = (work.content.production?.outline ?? [])
     .filter(({ title }) => title.trim())
     .slice(0, MOST_OUTLINE_ENTRIES)
-    // Where all is blank, each takes the place of one that stood there.
-    .map(({ title, brief }, origin) => ({ row: { title: title.trim(), text: "" }, brief: brief ?? "", origin }));
+    .map(({ title, brief }) => ({ row: { title: title.trim(), text: "" }, brief: brief ?? "", origin: -1 }));
   const rows = productionRows(work);
   const isBlank = !rows.some(({ row }) => (row as Chapter).text?.trim());
   if (isBlank) {
