@@ -21,8 +21,10 @@ const MOST_FORMS = 100;
 export function toast(message: unknown, kind: "" | "error" = ""): void {
   const notices = document.getElementById("notices");
   if (!notices) return;
-  const notice = element(html`<p class="notice ${kind}" dir="auto">${failureText(message)}</p>`);
-  const same = [...notices.children].find(one => one.textContent === notice.textContent);
+  const words = failureText(message);
+  // What stands there may have been translated.
+  const notice = element(html`<p class="notice ${kind}" dir="auto" data-words="${words}">${words}</p>`);
+  const same = [...notices.querySelectorAll<HTMLElement>("p")].find(one => one.dataset.words === words);
   same?.remove();
   raise(notices);
   notices.append(notice);
