@@ -34,6 +34,11 @@ test("a table opened elsewhere runs no formula, and its amounts can be added up"
   expect(others.toString()).toBe(`\ufeff"'-US$7","300","-5%","(2024)","-","'--1"`);
 });
 
+test("amounts with a decimal comma are added up as what they are", async () => {
+  const csv = await make("csv", "| 12.500 | 1.234,50 | 3.5.2027 |\n| 2027 | 0,5 | a, b. |");
+  expect(csv.toString()).toBe('\ufeff"12500","1234.50","3.5.2027"\r\n"2027","0.5","a, b."');
+});
+
 test("a price that was struck out is no amount, and looks so in a workbook", async () => {
   const text = "| ~~5,000 **元**~~ 4,500 元 | ~~65~~ |";
   expect((await make("csv", text)).toString()).toBe(`\ufeff"~~5,000 元~~ 4,500 元","~~65~~"`);

@@ -75,8 +75,18 @@ const cellsOf = (row: string): string[] =>
     .map(cell => cell.trim());
 
 /** Programs sort and filter all rows that touch each other, so an empty one stands around each table. */
-const tableRows = (text: string): string[][] =>
-  tablesIn(text).flatMap((rows, at) => [...(at > 0 ? [[]] : []), ...plainTable(rows)]);
+function tableRows(text: string): string[][] {
+  const rows = tablesIn(text).flatMap((rows, at) => [...(at > 0 ? [[]] : []), ...plainTable(rows)]);
+  return DECIMAL_COMMA.test(text) ? rows.map(cells => cells.map(withPoint)) : rows;
+}
+
+/** "1.234,50" and "3,5 %" are written so in most of Europe, and beside them "12.500" is no 12.5 either. */
+const DECIMAL_COMMA = /\d\.\d{3},\d\d?(?!\d)|\d,\d\d? ?[€%]/;
+
+function withPoint(cell: string): string {
+  const amount = cell.replace(/[.,]/g, sign => (sign === "." ? "," : "."));
+  return readAmount(amount) ? amount : cell;
+}
 
 /** An amount, and citations with whatever joins or encloses them. */
 const CITED_AMOUNT = /^([^[]{1,40}?)\s*([（(【]?(?:\[S\d+(?::L\d+)?\][\s、，；,;/~–—)）】-]*)+)$/;
