@@ -111,7 +111,7 @@ test("the wheel stops on what was drawn, and what it gives shows at once", async
   expect(asked.filter(line => line === "GET /user/lottery/status")).toHaveLength(1);
   // What was drawn without an answer is told when the same button is pressed again.
   const recover = site.order("POST /user/lottery/draw", { breakAfter: 0 });
-  const turn = page.getByRole("button", { name: "转动转盘（剩余 1 次）" });
+  const turn = page.getByRole("button", { name: "转动转盘" });
   await turn.click();
   await page.getByText("网络连接中断").waitFor();
   recover();
