@@ -303,9 +303,10 @@ test("a world's page knows at once whom its reader has unfollowed in the setting
   await page.getByRole("button", { name: "已关注作者" }).waitFor();
   await page.getByRole("button", { name: "打开个人资料" }).click();
   await page.getByRole("button", { name: "我的关注" }).click();
+  const answer = web.site.hold("POST /user/follow");
   await page.getByRole("button", { name: "取消关注" }).click();
-  await page.getByText("空空如也").waitFor();
   await page.keyboard.press("Escape");
+  answer();
   await page.getByRole("button", { name: "关注作者", exact: true }).waitFor();
   await page.close();
 });

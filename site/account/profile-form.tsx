@@ -3,12 +3,12 @@ import type { Profile } from "../../contract/online";
 import { lastChosen } from "../../kit/last-chosen";
 import { FileButton } from "../controls/file-button";
 import { Failure } from "../controls/outcome";
-import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
 import { Button } from "../controls/pieces";
 import { type Action, useAction, useTold } from "../controls/use-action";
 import { type Edits, useEdits } from "../controls/use-edits";
 import type { Loaded } from "../controls/use-loaded";
+import { tellOfSettings } from "../requests/news";
 import { siteApi } from "../requests/site-api";
 import { uploadMedia } from "../requests/uploads";
 
@@ -20,14 +20,13 @@ export interface ProfileForm extends Pick<Edits<Partial<Profile>>, "fields" | "e
 
 /** What a reader writes about themselves. Only what they have changed is sent. */
 export function useProfileForm(profile: Loaded<Profile>): ProfileForm {
-  const tellChange = useTellChange();
   const { fields, changed, isChanged, edit, drop } = useEdits<Partial<Profile>>(profile.value ?? {}, "profile");
   const told = useTold();
   const saving = useAction(async () => {
     await siteApi.put("/user/profile", changed);
     profile.change(value => ({ ...value, ...changed }));
     drop(changed);
-    await tellChange();
+    tellOfSettings();
     return "已保存";
   }, told);
   const uploading = useAction(async (file: File) => {

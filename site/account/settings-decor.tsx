@@ -3,10 +3,10 @@ import { frameClassOf, nameEffects } from "../../contract/member-titles";
 import type { Decor, Ornament } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Outcome } from "../controls/outcome";
-import { useTellChange } from "../controls/own-profile";
 import { TitleChip } from "../controls/person";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
+import { tellOfSettings } from "../requests/news";
 import { siteApi } from "../requests/site-api";
 import type { SettingsParts } from "./tab-parts";
 
@@ -15,7 +15,6 @@ type Worn = Partial<Record<"title" | "frame" | "name_effect", string>>;
 /** Everybody sees it at once beside the reader's name. */
 export function DecorPage({ user }: SettingsParts) {
   const decor = useLoaded(() => siteApi.get<Decor>("/user/decor"), user.id);
-  const tellChange = useTellChange();
   const equipDecor = useAction(async (choice: Worn, said: string) => {
     const { title, frame, name_effect } = await siteApi.post<Worn>("/user/decor/equip", choice);
     decor.change(before => ({
@@ -24,7 +23,7 @@ export function DecorPage({ user }: SettingsParts) {
       frame_key: frame ?? before.frame_key,
       name_effect: name_effect ?? before.name_effect,
     }));
-    await tellChange();
+    tellOfSettings();
     return said;
   });
   const choice = (wish: Worn, said: string) => ({

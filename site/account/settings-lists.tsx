@@ -2,12 +2,12 @@ import { type ReactNode, useId } from "react";
 import type { Person, PointsEntry, Prop } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Failure, Outcome } from "../controls/outcome";
-import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
 import { Button, Form, Table } from "../controls/pieces";
 import { useAction } from "../controls/use-action";
 import { useLine } from "../controls/use-line";
 import { useLoaded } from "../controls/use-loaded";
+import { tellOfSettings } from "../requests/news";
 import { siteApi } from "../requests/site-api";
 import { pointsReasonLabels, propLabels } from "./account-labels";
 import { Change, timeOf } from "./record-tabs";
@@ -15,11 +15,10 @@ import type { SettingsParts } from "./tab-parts";
 
 export function FollowingPage({ user }: SettingsParts) {
   const people = useLoaded(() => siteApi.list<Person>("/user/following"), user.id);
-  const tellChange = useTellChange();
   const unfollowUser = useAction(async (target_id: string) => {
     await siteApi.post("/user/follow", { target_id, seen: true });
     people.change(all => all.filter(({ id }) => id !== target_id));
-    await Promise.all([people.reload(), tellChange()]);
+    tellOfSettings();
   });
   return (
     <>

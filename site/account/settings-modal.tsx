@@ -2,9 +2,8 @@ import { Activity, type ComponentType, useState } from "react";
 import { useNavigate } from "react-router";
 import type { SiteUser } from "../../contract/online";
 import { DialogBox } from "../controls/dialog";
-import { useOwnChange, useOwnProfile } from "../controls/own-profile";
+import { useOwnProfile } from "../controls/own-profile";
 import { TextButton } from "../controls/pieces";
-import { tellOfSettings } from "../requests/news";
 import { useSession } from "../requests/session";
 import { settingsTabs } from "./account-labels";
 import { useProfileForm } from "./profile-form";
@@ -46,8 +45,6 @@ function Settings({ user, onClose }: { user: SiteUser; onClose(): void }) {
   const { logout } = useSession();
   const navigate = useNavigate();
   const profile = useOwnProfile();
-  // The page beneath may show their name, or whom they follow.
-  useOwnChange(tellOfSettings);
   // Also what was written before the dialog was closed.
   const form = useProfileForm(profile);
   const [current, setCurrent] = useState<Tab>("account");

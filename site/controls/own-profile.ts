@@ -15,12 +15,10 @@ export function useOwnProfile(wishes: { isReadOnce?: boolean } = {}): Loaded<Pro
   const { user } = useSession();
   const read = async () => (await siteApi.get<{ profile: Profile }>("/user/profile")).profile;
   const profile = useLoaded(read, user?.id ?? null, wishes);
-  useOwnChange(profile.reload);
+  const { reload } = profile;
+  useEffect(() => listen({ [CHANGED]: reload }), [reload]);
   return profile;
 }
-
-/** Runs when the reader has changed on this page what they are or have. */
-export const useOwnChange = (look: () => unknown): void => useEffect(() => listen({ [CHANGED]: look }), [look]);
 
 /**
  * For whoever has changed what the reader is or has. What it gives never fails: without an answer everything else shows the
