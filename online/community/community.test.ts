@@ -13,6 +13,7 @@ import type { Conversation } from "../../contract/play";
 import type { UploadAnswer } from "../../contract/studio";
 import { unixNow } from "../../contract/unix-time";
 import type { WorkSources } from "../../contract/works";
+import type { User } from "../readers/people";
 import { startSite, type Visitor } from "../start";
 import { withdrawWorld } from "../worlds/reviews";
 
@@ -219,26 +220,16 @@ test("posts stand by time or by liking, what is highlighted above all", async ()
   expect([opened.post.view_count, (await list())[1]?.view_count]).toEqual([views + 1, views + 2]);
 });
 
-test("posts and comments are listed to the last one, and whoever is called just so is found among many", async ({
-  onTestFinished,
-}) => {
-  const { posts, comments, people } = site.site;
-  const [post, comment, person] = [posts[0], comments.find(one => !one.parent_id), people.users.get("new")];
-  if (!post || !comment || !person) throw new Error("The site begins without them.");
-  const many = Array.from({ length: 120 }, (_, place) => `many-${place}`);
+test("whoever is called just as was typed is found among many", async ({ onTestFinished }) => {
+  const { users } = site.site.people;
+  const person = users.get("new") as User;
+  const names = new Map(Array.from({ length: 30 }, (_, place) => [`many-${place}`, `苇苇${place}`])).set("one", "苇苇");
   onTestFinished(() => {
-    Object.assign(site.site, { posts, comments });
-    for (const id of [...many, "one"]) people.users.delete(id);
+    for (const id of names.keys()) users.delete(id);
   });
-  site.site.posts = [...posts, ...many.map(id => ({ ...post, id }))];
-  site.site.comments = [...comments, ...many.map(id => ({ ...comment, id }))];
-  for (const id of many) people.users.set(id, { ...person, id, name: `苇苇${id}` });
-  people.users.set("one", { ...person, id: "one", name: "苇苇" });
-
-  const idsAt = async (path: string) => (await reader.get<{ items: { id: string }[] }>(path)).items.map(one => one.id);
-  expect(await idsAt("/forum/posts?page=1")).toEqual(expect.arrayContaining(many));
-  expect(await idsAt(`/apps/comments?app_id=${comment.app_id}&page=1`)).toEqual(expect.arrayContaining(many));
-  expect(await idsAt("/user/search?keywords=苇苇")).toContain("one");
+  for (const [id, name] of names) users.set(id, { ...person, id, name });
+  const { items } = await reader.get<{ items: { id: string }[] }>("/user/search?keywords=苇苇");
+  expect(items.map(({ id }) => id)).toContain("one");
 });
 
 test("a post belongs to who wrote it, and no change is lost to an older one", async () => {

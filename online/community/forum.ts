@@ -8,7 +8,7 @@ import { dayOf, privilegesOf, today } from "../readers/growth";
 import { type NoticeRecords, notify } from "../readers/notices";
 import { isKeeper, nameOf, type PeopleRecords, type User } from "../readers/people";
 import { type Call, existing, type Table, type UserCall } from "../requests/call";
-import { readWords } from "../requests/fields";
+import { pageOf, readWords } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
 
 export interface ForumRecords extends PeopleRecords, NoticeRecords, WordRecords {
@@ -85,6 +85,8 @@ export const createPosts = (startedAt: number): Post[] =>
 
 const idOf = (section: Section): string => `section-${sections.indexOf(section) + 1}`;
 
+const MOST_POSTS = 100;
+
 /** What is highlighted stands above all others. */
 function listPosts({ site }: Call<ForumRecords>, fields: Fields): { items: ForumPost[] } {
   const wanted = textOf(fields.section_id);
@@ -93,7 +95,7 @@ function listPosts({ site }: Call<ForumRecords>, fields: Fields): { items: Forum
   const found = site.posts
     .filter(post => !wanted || idOf(post.section) === wanted)
     .sort((a, b) => Number(b.is_highlighted) - Number(a.is_highlighted) || worth(b) - worth(a));
-  return { items: found.map(post => postView(site, post)) };
+  return { items: pageOf(found, fields, MOST_POSTS).map(post => postView(site, post)) };
 }
 
 function postView({ people }: ForumRecords, post: Post): ForumPost {

@@ -167,6 +167,8 @@ function recentExperiences(site: ExploreRecords, user: User): Experience[] {
 
 // comments
 
+const MOST_COMMENTS = 100;
+
 function commentsOn(site: ExploreRecords, appId: string, viewer?: User): WorldComment[] {
   const view = (comment: StoredComment): CommentReply => {
     const isOwn = comment.user_id === viewer?.id;
@@ -184,7 +186,7 @@ function commentsOn(site: ExploreRecords, appId: string, viewer?: User): WorldCo
   const threads = new Map<string, WorldComment>();
   for (const one of all) if (!one.parent_id) threads.set(one.id, { ...view(one), rating: one.rating, replies: [] });
   for (const one of all) threads.get(one.parent_id ?? "")?.replies.push(view(one));
-  return [...threads.values()].reverse();
+  return [...threads.values()].reverse().slice(0, MOST_COMMENTS);
 }
 
 function addComment({ site, user }: UserCall<ExploreRecords>, fields: Fields): void {
