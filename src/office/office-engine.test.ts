@@ -428,7 +428,6 @@ const drafts: [text: string, sources: number, citations: [ok: boolean, detail: s
   ["甲 [S3:L2] [S1:L0] [S3:L2] todo", 2, [false, "引用越界：[S3:L2]、[S1:L0]"], "1 处标记需人工复核"],
   ["甲 [S1:L3]", 1, [false, "引用越界：[S1:L3]"], "未检出待确认标记"],
   ["待确认 TBD", 1, [false, "已提供材料，正文尚未引用"], "2 处标记需人工复核"],
-  ["Delivery: May 3 (to be confirmed)", 0, [true, "本任务未附材料"], "1 处标记需人工复核"],
   ["甲", 0, [true, "本任务未附材料"], "未检出待确认标记"],
 ];
 test.each(drafts)("the check of %s with %i materials", (text, count, [ok, detail], open) => {

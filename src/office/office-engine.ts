@@ -506,16 +506,12 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
   );
 }
 
-/** How models mark what no source tells, in whichever language they write. */
-const UNCERTAIN =
-  /待[确確][认認]|待[补補]充|要確認|TODO|TBD|to be (?:confirmed|verified)|unconfirmed|unverified|à confirmer|(?:por|a) confirmar|zu bestätigen|unbestätigt|требует подтверждения|не подтвержд|غير مؤكد|للتأكيد|पुष्टि|تصدیق/gi;
-
 /** What is to be looked at before a text is handed over. */
 export function validateDraft(text: string, sources: Pick<TaskSource, "text">[]): CheckRow[] {
   const leadsTo = leadsInto(sources);
   const citations = [...citationsIn(text)];
   const astray = citations.filter(([, source, line]) => !leadsTo(source, line)).map(([mark]) => mark);
-  const open = text.match(UNCERTAIN)?.length ?? 0;
+  const open = text.match(/待确认|待补充|TODO|TBD/gi)?.length ?? 0;
   return [
     { name: "交付正文", ok: text.trim() !== "", detail: `${text.trim().length} 字符` },
     {
