@@ -37,6 +37,9 @@ test("a table opened elsewhere runs no formula, and its amounts can be added up"
 test("amounts with a decimal comma are added up as what they are", async () => {
   const csv = await make("csv", "| 12.500 | 1.234,50 | 3.5.2027 |\n| 2027 | 0,5 | a, b. |");
   expect(csv.toString()).toBe('\ufeff"12500","1234.50","3.5.2027"\r\n"2027","0.5","a, b."');
+  // A comma that only ends a clause says nothing of the amounts in a table.
+  const others = await make("csv", "In 2026,12% less.\n\n| 12,500 |");
+  expect(others.toString()).toContain('"12500"');
 });
 
 test("a price that was struck out is no amount, and looks so in a workbook", async () => {

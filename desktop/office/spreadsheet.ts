@@ -77,7 +77,8 @@ const cellsOf = (row: string): string[] =>
 /** Programs sort and filter all rows that touch each other, so an empty one stands around each table. */
 function tableRows(text: string): string[][] {
   const rows = tablesIn(text).flatMap((rows, at) => [...(at > 0 ? [[]] : []), ...plainTable(rows)]);
-  return DECIMAL_COMMA.test(text) ? rows.map(cells => cells.map(withPoint)) : rows;
+  const hasComma = rows.flat().some(cell => DECIMAL_COMMA.test(cell) && withPoint(cell) !== cell);
+  return hasComma ? rows.map(cells => cells.map(withPoint)) : rows;
 }
 
 /** "1.234,50" and "3,5 %" are written so in most of Europe, and beside them "12.500" is no 12.5 either. */
