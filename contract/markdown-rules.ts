@@ -20,9 +20,9 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     const [quoted = ""] = /^(?: {0,3}>.*(?:\n|$))*/.exec(source) ?? [];
     return usual.blockquote.call(this, quoted);
   },
-  // A line of "~~~" parts scenes, and "~~~好开心~~~" is a tone of voice. "~~~js" begins code.
+  // A line of "~~~" parts scenes, and "~~~好开心~~~" is a tone of voice. "~~~js" begins code, if that ends.
   fences(source) {
-    if (/^ *~+(?!~|[\w+#-]+ *\n)/.test(source)) return undefined;
+    if (/^ *~+(?!~|[\w+#-]+ *\n[\s\S]*?\n *~~~)/.test(source)) return undefined;
     const code = usual.fences.call(this, source);
     if (!code || isLanguageName(code.lang ?? "")) return code;
     return { ...code, lang: "", text: `${code.lang}\n${code.text}` };

@@ -76,6 +76,7 @@ test("waves are a tone of voice, also on a line of their own", () => {
   for (const text of ["好呀~~我来了~~", "~~~好开心~~~", "~~~"]) expect(markdown.parse(text)).toBe(`<p>${text}</p>\n`);
   expect(markdown.parse("~~才不是~~好吧")).toBe("<p><del>才不是</del>好吧</p>\n");
   expect(markdown.parse("~~~js\nrun()\n~~~")).toContain("<pre><code");
+  expect(markdown.parse("~~~haha\n走吧。")).not.toContain("<code");
 });
 
 test("an indented paragraph is no code, and one with a line of strokes below it no heading", () =>
