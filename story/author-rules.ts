@@ -136,7 +136,7 @@ export function checkRules(value: object): string[] {
 export function oversized(book: Book): string[] {
   const { nodes, worldEntries = [], identityFields = [], suggestedActions = [], narration, siteConfig } = book;
   const quoted = (name: unknown) => `「${startOf(textOf(name), 20)}」`;
-  const named = identityFields.filter(({ label }) => label.trim());
+  const named = identityFields.filter(({ label }) => textOf(label).trim());
   const names = named.filter(field => !isIdentityField({ ...field })).map(({ label }) => quoted(label));
   const room = `的名称最多 ${LONGEST_LABEL} 字，每个选项最多 ${LONGEST_WORD} 字，默认内容最多 ${LONGEST_DEFAULT} 字。`;
   return [

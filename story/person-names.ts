@@ -45,7 +45,7 @@ const famous = new Set(
 /** Others that none has. */
 const notNames = new Set(
   (
-    "林中 何物 石楼 江楼 石亭 石房 石坡 石岸 石洲 马匹 白马 黄马 黄牛 白鹿 金刀 白雾 云朵 黄沙 钟声 许久 许多人 任何人 " +
+    "林中 何物 石楼 江楼 石亭 石房 石坡 石岸 石洲 马匹 白马 黄马 黄牛 白鹿 金刀 白雾 云朵 黄沙 钟声 许久 许多人 任何人 許多人 黃馬 白霧 " +
     "He She It They We Who This That Someone Somebody Everyone Everybody Nobody Nothing Something " +
     "Then When While After Before And But So As If Once Later Finally Suddenly Yesterday Today"
   ).split(" "),
