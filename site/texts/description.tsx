@@ -13,8 +13,10 @@ export function Description({ text }: { text: string }) {
   const linkKeys = copiesAddresses(({ info = "", alert = "" }) => setNote(info || alert));
   return (
     <>
+      <p role="status" className="l-link-note">
+        {note}
+      </p>
       <div ref={box} className="l-description wr-prose" translate="no" {...linkKeys} />
-      <p role="status">{note}</p>
     </>
   );
 }
