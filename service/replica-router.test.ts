@@ -3,7 +3,7 @@ import type { DesktopBridge, ReplicaReply, ReplicaRequest } from "../contract/br
 import { playRouteId } from "../contract/guest";
 import type { Settings } from "../contract/library";
 import type { PageContext } from "../kit/page-context";
-import { smallBook } from "../story/fixtures";
+import { smallBook, smallSave } from "../story/fixtures";
 import { connectReplica } from "./replica-router";
 import { testService } from "./test-service";
 
@@ -69,11 +69,13 @@ const cover = `/assets/stored/${name}.webp`;
 function connect(service = testService()) {
   const listeners: { request?: (asked: ReplicaRequest) => void; cancel?: (id: string) => void } = {};
   const replies: ReplicaReply[] = [];
+  const news: object[] = [];
   const native = {
     onReplicaRequest: (listener: (asked: ReplicaRequest) => void) => void (listeners.request = listener),
     onReplicaCancel: (listener: (id: string) => void) => void (listeners.cancel = listener),
     onReplicaClosed: () => {},
     replicaReply: async (reply: ReplicaReply) => void replies.push(reply),
+    tellReplica: async (one: object) => void news.push(one),
   } as unknown as DesktopBridge;
   const refresh = vi.fn();
   const tell = connectReplica(service.ctx as unknown as PageContext, native, refresh, async value => value);
@@ -88,7 +90,7 @@ function connect(service = testService()) {
     await expect.poll(() => replies.some(reply => reply.id === id && !("event" in reply))).toBe(true);
     return replies.filter(reply => reply.id === id).at(-1);
   };
-  return { ask, listeners, replies, refresh, tell };
+  return { ask, listeners, news, replies, refresh, tell };
 }
 
 test("a guest may load the stored pictures that it is told of", async () => {
@@ -114,6 +116,15 @@ test("the main window is drawn anew once for all that a guest writes in one go",
   } finally {
     vi.useRealTimers();
   }
+});
+
+test("a window hears of what others have stored also while it waits for an answer of its own", async () => {
+  const { ask, news, tell } = connect(testService({ books: [smallBook()], saves: [smallSave()] }));
+  const told = [{ kind: "saves", id: "save" }] as const;
+  const answer = ask({ method: "PUT", path: "/user/settings", body: { font_size: 4 } }, { bookId: "harbour" });
+  tell([...told]);
+  await answer;
+  expect(news).toEqual([{ windowId: "1", told }]);
 });
 
 test("refusals carry their number, and no word of the channel that they came through", async () => {

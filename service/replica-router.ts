@@ -24,7 +24,7 @@ import {
 
 interface GuestLink {
   session: GuestPage;
-  /** Requests that may change something. Their page hears of it from the answer. */
+  /** Requests that may change something. */
   writing: number;
 }
 
@@ -120,10 +120,8 @@ export function connectReplica(
   globalThis.speechSynthesis?.getVoices();
   return told => {
     hasNews = true;
-    for (const [windowId, { session, writing }] of guests) {
-      // All windows of the studio are one guest: while one of them waits, the others hear of what it has done.
-      const hasAnswer = writing > 0 && !!session.bookId;
-      const shown = told.filter(one => isAppearance(one) || (!hasAnswer && mayShow(ctx, session, one)));
+    for (const [windowId, { session }] of guests) {
+      const shown = told.filter(one => isAppearance(one) || mayShow(ctx, session, one));
       if (shown.length > 0) native.tellReplica({ windowId, told: shown }).catch(console.error);
     }
   };
