@@ -10,6 +10,7 @@ import { runTurn } from "../../service/replica-play-jobs";
 import { smallBook, smallSave } from "../../story/fixtures";
 import { extend, startSave } from "../../story/world-engine";
 import { renderReader } from "./world-reader";
+import { worlds } from "./worlds";
 
 let ctx: PageContext;
 let asked: ChatRequest;
@@ -117,6 +118,21 @@ test("a continuation is shown as it arrives, and becomes a turn", async () => {
   await vi.waitFor(() => expect(draft()).toBe(field));
   expect([field.readOnly, field.value, save.responseDraft]).toEqual([false, "", undefined]);
   expect(story()).toEqual(["闻舟把一件蓑衣递给你。", "灯亮了。雾退了。"]);
+});
+
+test("a reply is counted among the saves, also when their reader has gone back there before it came", async () => {
+  ctx.db.books = [];
+  ctx.db.saves.push(startSave(smallBook(), "甲", "旅人"));
+  worlds(ctx);
+  await press("saves-tab");
+  await press("readLocal");
+  type("点灯");
+  await press("generate");
+  await press("shelf");
+  const row = () => find(".wr-saves .ui-line")?.textContent;
+  expect(row()).toContain("1 回合");
+  answer.resolve("灯亮了。");
+  await vi.waitFor(() => expect(row()).toContain("2 回合"));
 });
 
 test("what a stopped continuation left can be finished by hand or cleared", async () => {

@@ -451,7 +451,7 @@ async function generate(reader: Reader): Promise<void> {
     const present = presentReader(ctx, save);
     const place = present && recordOf(present);
     if (isDone && place) keepReading(save, place, () => present.nav.redraw());
-    else present?.nav.redraw();
+    else reader.nav.redraw();
     // The save queue tells the user of a failure; that of the model matters more here.
     await ctx.save(save).catch(() => {});
   }
