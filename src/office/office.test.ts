@@ -934,10 +934,16 @@ test("a companion's task is shown to nobody else", async () => {
   void ctx.companionOffice?.viewCompanionTask("wen", id);
   expect([store.workspaceId, find(".of-title").textContent, document.body.scrollTop]).toEqual(["w", "写周报", 0]);
   expect(fixture.notices).toEqual([]);
+  // What is being written in a dialog goes into the project for which it was opened.
+  Object.assign(store, { workspaceId: "" });
+  area.office(ctx);
+  await click(".of-task");
   await click("[data-act=copy]");
   void ctx.companionOffice?.viewCompanionTask("wen", id);
-  expect(fixture.notices).toEqual([expect.stringContaining("在这个对话框后面")]);
-  await click("dialog [data-close]");
+  expect(fixture.notices).toEqual([expect.stringContaining("关闭这个对话框")]);
+  await click("dialog [type=submit]");
+  expect(Object.entries(store.drafts ?? {}).filter(([, { prompt }]) => prompt)).toEqual([["_", expect.anything()]]);
+  expect([store.workspaceId, find(".of-title").textContent]).toEqual(["w", "写周报"]);
   // Back in its project, the list isn't paged as that of the one before.
   await click("[data-act=back]");
   expect(find(".of-task").dataset.id).toBe(id);

@@ -100,15 +100,20 @@ function companionOffice(
       const store = officeStore(ctx.db);
       const task = store.tasks.find(({ id, companionBondId }) => id === taskId && companionBondId === bondId);
       if (!task) throw new Error("找不到这位助手派发的任务。");
-      const isElsewhere = store.workspaceId !== task.workspaceId;
-      store.workspaceId = task.workspaceId;
-      // The save queue tells the user of a failure.
-      ctx.save(store, "workspaceId").catch(() => {});
-      ctx.go("office");
-      page()?.show({ page: "work", taskId, taskTab: "result" });
-      if (isElsewhere) ui.tasks.page = ui.files.page = ui.top = 0;
-      // It stays: somebody may be writing in it.
-      if (topmostDialog()) ctx.toast("任务已在这个对话框后面打开，关闭对话框就能看到。");
+      const open = () => {
+        const box = topmostDialog();
+        // Somebody may be writing in it, for the project that is open now.
+        if (box) return box.addEventListener("close", open, { once: true });
+        const isElsewhere = store.workspaceId !== task.workspaceId;
+        store.workspaceId = task.workspaceId;
+        // The save queue tells the user of a failure.
+        ctx.save(store, "workspaceId").catch(() => {});
+        ctx.go("office");
+        page()?.show({ page: "work", taskId, taskTab: "result" });
+        if (isElsewhere) ui.tasks.page = ui.files.page = ui.top = 0;
+      };
+      if (topmostDialog()) ctx.toast("关闭这个对话框后就会打开任务。");
+      open();
     },
     openCompanionHire(bondId) {
       findBond(bondId);
