@@ -83,6 +83,8 @@ test("a world goes from its author's desk to other readers, and none of its word
   await page.getByRole("heading", { name: "潮汐簿", exact: true }).waitFor();
   await page.getByRole("button", { name: "潮表" }).click();
   await page.getByText("已复制链接地址").waitFor();
+  await page.getByRole("heading", { name: "潮汐簿", exact: true }).click();
+  await page.getByText("已复制链接地址").waitFor({ state: "detached" });
   expect(await caught(page)).toEqual([]);
 
   await desk.goto(`${site.address}/app/${id}`);

@@ -10,7 +10,11 @@ export function Description({ text }: { text: string }) {
   useLayoutEffect(() => {
     if (box.current) showMessage(box.current, text);
   }, [text]);
-  const linkKeys = copiesAddresses(({ info = "", alert = "" }) => setNote(info || alert));
+  const linkKeys = {
+    ...copiesAddresses(({ info = "", alert = "" }) => setNote(info || alert)),
+    // It lies over the text, and whoever goes on doesn't need it any more.
+    onBlur: () => setNote(""),
+  };
   return (
     <>
       <p role="status" className="l-link-note">
