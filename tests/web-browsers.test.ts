@@ -114,6 +114,31 @@ test("a conversation's code is copied where only the press of a button may copy"
   await page.getByText("存档码已复制到剪贴板").waitFor();
 });
 
+test("a whole story is copied where only the press of a key may copy, and most of it is still on its way", async () => {
+  const { page, visit } = await web.another(true);
+  const reader = await web.site.signIn("reader@example.com");
+  const text = Array.from({ length: 90 }, (_, night) => `[USER]: 等\n[AI]: 第${night}夜的灯`).join("\n");
+  const story = { format: "txt", text, name: "长夜", expected_app_id: "mist-harbor", request_id: "long-night" };
+  await reader.post("/conversations/import", story);
+  await visit("/play/mist-harbor", "reader@example.com");
+  await page.locator(".l-older").waitFor({ state: "attached" });
+  const comeOlder = web.site.hold("GET /conversations/messages");
+  const copied = page.evaluate(
+    () =>
+      new Promise<string>(done => {
+        document.execCommand = () => false;
+        const write = async ([item]: ClipboardItem[]) =>
+          done((await (await item?.getType("text/plain"))?.text()) ?? "");
+        Object.defineProperty(navigator, "clipboard", { value: { write } });
+      }),
+  );
+  await page.locator(".chat-body").focus();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.press("Control+C");
+  comeOlder();
+  expect((await copied).match(/第\d+夜的灯/g)).toHaveLength(90);
+});
+
 test("dictation that the system has switched off says so", async () => {
   const { page, visit } = keeper;
   await visit("/chat");

@@ -15,6 +15,7 @@ import {
 import type { MessageRow, PlayConfig } from "../../contract/play";
 import { dropCaret, speak } from "../../kit/speak";
 import { choiceList } from "../../story/world-scene";
+import { copyComing } from "../controls/copy";
 import { copiesAddresses } from "../controls/copy-address";
 import { Button } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
@@ -219,7 +220,8 @@ function OlderMessages({ play, areAllWanted }: { play: Play; areAllWanted: boole
     // Whoever copies at once waits for them. That may be the very event by which the mark became known at the document.
     const copyAll = (event: ClipboardEvent) => {
       event.preventDefault();
-      void all.then(() => document.execCommand("copy"));
+      const marked = all.then(() => String(getSelection()));
+      void copyComing(marked, () => document.execCommand("copy"));
     };
     addEventListener("copy", copyAll, { once: true });
     return () => removeEventListener("copy", copyAll);
