@@ -14,6 +14,7 @@ import { uid, unpackWorld } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import {
   changeStory,
+  keepStandIns,
   keepStyle,
   openingText,
   ordinaryDraft,
@@ -202,6 +203,7 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
   const keys = Object.keys({ ...previous.config, ...config });
   const changed = new Set(keys.filter(key => !isSameTree(config[key], previous.config[key])));
   applyConfig(book, { ...config, source_mode: draft.mode }, changed, previous.config);
+  keepStandIns(book, draft.book);
   if (isCharacterCard(book)) changeLead(book, config, draft.book.title);
 
   const { created_at, draft_version, published_version } = previous.app;

@@ -15,7 +15,7 @@ import { unixSeconds } from "../contract/unix-time";
 import { jacketStyle } from "../kit/world-atmosphere";
 import { isBundledImage, isBundledVideo } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
-import { storySettings } from "../story/site-config-draft";
+import { picturesOf, storySettings } from "../story/site-config-draft";
 import { publicSiteConfig } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
 import { latestBooks } from "../story/world-engine";
@@ -183,11 +183,6 @@ export const arrayFields = [
 
 const emptyLists = () =>
   Object.fromEntries(arrayFields.map(key => [key, []])) as unknown as Pick<StudioConfig, StudioList>;
-
-function picturesOf({ assets = [], sceneArt, sceneArtMobile }: Book): Partial<StudioConfig> {
-  const [wide, narrow] = [sceneArt, sceneArtMobile].map(id => assets.find(asset => asset.id === id)?.data);
-  return { ...(wide && { bg_image: wide }), ...(narrow && { bg_mobile: narrow }) };
-}
 
 // the two forms of a picture's address
 

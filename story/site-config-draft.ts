@@ -1,5 +1,6 @@
 import type { Book, Draft, IdentityField, SiteConfig } from "../contract/library";
 import { type Fields, fieldsOf, isRecord, recordsOf, textOf } from "../contract/loose-values";
+import type { WorkConfig } from "../contract/site-config";
 import { newDraft, updateMedia } from "./author-model";
 import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
@@ -86,10 +87,43 @@ interface StorySettings {
 
 /** What a hand-written story says itself of the web studio's settings. */
 export const storySettings = (book: Book): StorySettings => ({
-  opening_statement: openingOf(book)?.text ?? "",
+  opening_statement: ownOpening(book),
   pre_prompt: book.narration?.style || book.instructions || "",
   suggested_questions: [...(book.suggestedActions ?? [])],
 });
+
+/** Empty where a story begins with its greeting or its summary, as there is no opening. */
+function ownOpening(book: Book): string {
+  const { siteConfig } = book;
+  const text = openingOf(book)?.text ?? "";
+  return siteConfig && !siteConfig.opening_statement && text === openingText(siteConfig, book) ? "" : text;
+}
+
+/** The pictures behind a story, as settings of the web studio. */
+export function picturesOf({
+  assets = [],
+  sceneArt,
+  sceneArtMobile,
+}: Book): Pick<WorkConfig, "bg_image" | "bg_mobile"> {
+  const [wide, narrow] = [sceneArt, sceneArtMobile].map(id => assets.find(asset => asset.id === id)?.data);
+  return { ...(wide && { bg_image: wide }), ...(narrow && { bg_mobile: narrow }) };
+}
+
+/** The settings into which a change goes. Behind a story that has had none yet lies its cover, which stays there. */
+export function openSettings(book: Book): SiteConfig {
+  const { siteConfig, cover } = book;
+  return (book.siteConfig = isRecord(siteConfig) ? siteConfig : { ...(cover && { bg_image: cover }) });
+}
+
+/** Where a cover lies behind a story, or a summary is its opening, that is still so when it has changed. */
+export function keepStandIns(book: Book, { cover, summary }: Pick<Book, "cover" | "summary">): void {
+  const { siteConfig, sceneArt } = book;
+  if (!siteConfig) return;
+  // A configuration that has been read is known by its identity.
+  if (cover && siteConfig.bg_image === cover && !sceneArt) book.siteConfig = { ...siteConfig, bg_image: book.cover };
+  const opening = openingOf(book);
+  if (summary && opening?.text === summary && !siteConfig.opening_statement) opening.text = book.summary ?? "";
+}
 
 /** Changes them in the story. With settings of the web studio it would have another narrator. */
 export function changeStory(book: Book, change: Partial<StorySettings>): void {

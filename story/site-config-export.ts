@@ -1,6 +1,6 @@
 import type { Draft } from "../contract/library";
 import { fieldsOf, textOf } from "../contract/loose-values";
-import { storySettings } from "./site-config-draft";
+import { picturesOf, storySettings } from "./site-config-draft";
 import { publicSiteConfig } from "./site-config-schema";
 
 /** A work as the web studio writes it. Members stand in the order in which its files have them. */
@@ -21,6 +21,7 @@ interface ConfigFile {
 export function websiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): ConfigFile {
   const config = publicSiteConfig(fieldsOf(book.siteConfig));
   for (const [key, value] of Object.entries(storySettings(book))) config[key] ??= value;
+  Object.assign(config, picturesOf(book));
   const motionCover = book.assets?.find(asset => asset.id === book.motionCover);
   return {
     name: book.title,

@@ -167,7 +167,7 @@ const redrawn = (page: CreationPage, draft: Draft) => () => page.changed(draft, 
 
 const details: Table = {
   "clear-cover": edit(book => {
-    book.cover = "";
+    inStep(book, () => (book.cover = ""));
   }),
 };
 

@@ -3,6 +3,7 @@ import type { Book, Choice, Draft, Save } from "../../contract/library";
 import { recordsOf } from "../../contract/loose-values";
 import { readSiteConfig } from "../../contract/site-config";
 import { configView } from "../../service/replica-play-data";
+import { updateDraft } from "../../service/replica-studio-drafts";
 import { smallBook } from "../../story/fixtures";
 import { validateWorld } from "../../story/package-world";
 import { importWebsiteConfig } from "../../story/site-config-draft";
@@ -115,6 +116,7 @@ test("what is removed is named nowhere any more, and the book stays one that can
 test("what the studio's settings say as the book does goes along when another scene opens it, or a picture goes", () => {
   const { book } = starterDraft();
   Object.assign(book, { assets: [{ id: "fog", name: "雾", type: "image/png", data: "雾图" }], sceneArt: "fog" });
+  expect(websiteConfig({ book, mode: "simple" }).config.bg_image).toBe("雾图");
   book.siteConfig = { opening_statement: book.nodes[0]?.text, bg_image: "雾图" };
   writeField(book, "book.opening", text("shore"));
   expect(book.siteConfig).toEqual({ opening_statement: book.nodes[2]?.text, bg_image: "雾图" });
@@ -225,8 +227,33 @@ test("words of a story that an author corrects among the studio's settings stay 
   expect(told).not.toContain("旧的");
 });
 
+const inStudio = (draft: Draft, change: object) =>
+  Object.assign(draft, updateDraft({ db: { books: [], saves: [], drafts: [draft] } as never }, draft, { ...change }));
+
+const inEditor = ({ book }: Draft, change: object) => {
+  for (const [name, value] of Object.entries(change)) writeField(book, `book.${name}`, text(value));
+};
+
+test.each([
+  ["the studio", inStudio],
+  ["the local editor", inEditor],
+])("a cover lies behind a story, and a summary opens it, also when they are others since %s", (_name, write) => {
+  const [old, cover] = ["data:image/png;base64,ZmZm", "data:image/png;base64,Zm9v"];
+  const [story, untold] = [starterDraft(), importWebsiteConfig('{"summary":"旧的简介。","config":{}}')];
+  story.book.cover = old;
+  updateSiteField(story.book, "pre_text", text("雾里"));
+  expect(configView(story.book).bg_image).toBe(old);
+  write(story, { cover });
+  write(untold, { summary: "新的简介。" });
+  expect(configView(story.book).bg_image).toBe(cover);
+  expect(startSave(untold.book, "一", "旅人").turns[0]?.text).toBe("新的简介。");
+});
+
 test("a story that begins with a greeting begins with the corrected one", () => {
-  const { book } = importWebsiteConfig('{"config":{"ai_opening_statements":"旧的问候。\\n又一句。"}}');
+  const draft = importWebsiteConfig('{"config":{"ai_opening_statements":"旧的问候。\\n又一句。"}}');
+  inStudio(draft, { config: { ai_opening_statements: "次旧的问候。" } });
+  const { book } = draft;
+  expect(startSave(book, "一", "旅人").turns[0]?.text).toBe("次旧的问候。");
   updateSiteField(book, "ai_opening_statements", text("新的问候。\n又一句。"));
   for (const written of ["雾", ""]) updateSiteField(book, "opening_statement", text(written));
   expect(startSave(book, "一", "旅人").turns[0]?.text).toBe("新的问候。");

@@ -12,9 +12,10 @@ import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
 import { CHANGES, fieldsIn, questionsIn, storyOf, tellWork, WORDING } from "../../service/replica-studio-assist";
 import { jsonIn, newest, startOf } from "../../story/plain-text";
-import { changeStory } from "../../story/site-config-draft";
+import { changeStory, openSettings } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
 import { openingOf } from "../../story/world-engine";
+import { inStep } from "./book-edits";
 import { updateSiteField, usualLore } from "./site-config-form";
 
 const fields = {
@@ -73,12 +74,12 @@ export function applyProposal(book: Book, found: Proposal): void {
   const { name, summary, world: written, suggested, opening, pre_prompt, ...texts } = found;
   const world = written ? withStory(book, written) : [];
   if (name) book.title = name;
-  if (summary) book.summary = summary;
+  if (summary) inStep(book, () => (book.summary = summary));
   if (!isRecord(book.siteConfig) && world.length === 0 && Object.keys(texts).length === 0) {
     changeStory(book, { opening_statement: opening, pre_prompt, suggested_questions: suggested });
     return;
   }
-  const config = (book.siteConfig = fieldsOf(book.siteConfig));
+  const config = openSettings(book);
   if (world.length > 0) config.world_book = world;
   if (suggested) {
     config.suggested_questions = suggested;

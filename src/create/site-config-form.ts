@@ -5,7 +5,14 @@ import { keywordsOf, newKeywords } from "../../contract/site-config";
 import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { nameOfRow, rowKey } from "../../kit/row-keys";
-import { changeStory, keepStyle, openingText, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
+import {
+  changeStory,
+  keepStyle,
+  openingText,
+  openSettings,
+  storySettings,
+  syncSiteIdentity,
+} from "../../story/site-config-draft";
 import { LONGEST_PATTERN, LONGEST_REPLACEMENT } from "../../story/site-regex";
 import { openingOf } from "../../story/world-engine";
 import { act, draftField, draftSelect, section } from "./draft-fields";
@@ -325,7 +332,7 @@ export function updateSiteField(book: Book, path: string, input: SiteControl): b
     changeStory(book, { [path]: readValue(rule, input) });
     return true;
   }
-  const config = (book.siteConfig = configOf(book));
+  const config = openSettings(book);
   let target: Fields | undefined = config;
   if (isRow) target = findSiteRow(book, path);
   else if (owner === "completion_params") target = config[owner] = fieldsOf(config[owner]);
@@ -365,7 +372,7 @@ function readValue({ kind, key }: FieldRule, { value, checked }: SiteControl): u
 export function changeSiteRow(book: Book, action: "add" | "remove" | "up" | "down", id: string): string | undefined {
   const { group, listed, index } = findPlace(book, id);
   if (!isGroup(group)) return undefined;
-  book.siteConfig = { ...configOf(book), [group]: listed };
+  book.siteConfig = { ...openSettings(book), [group]: listed };
   if (action === "add") {
     const added = cloneTree(groups[group].fresh as Fields);
     listed.push(added);
