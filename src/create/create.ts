@@ -368,6 +368,9 @@ export function writeField(book: Book, path: string, field: Control): boolean {
   if (!target) return false;
   const [record, name] = target;
   const next = readField(name, field, record[name]);
+  // An opening is offered under its scene's title, unless its author has given it another name.
+  for (const opening of book.openings ?? [])
+    if (path === `node.${opening.nodeId}.title` && opening.label === record.title) opening.label = textOf(next);
   inStep(book, () => {
     if (next === "" && bindings.includes(name as never)) delete record[name];
     else record[name] = next;

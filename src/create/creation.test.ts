@@ -249,6 +249,13 @@ test.each([
   expect(startSave(untold.book, "一", "旅人").turns[0]?.text).toBe("新的简介。");
 });
 
+test("an opening is offered under its scene's new title, and under a name of its own as before", () => {
+  const { book } = starterDraft();
+  book.openings = ["旧渡口", "上船"].map((label, at) => ({ nodeId: book.nodes[at]?.id ?? "", label }));
+  for (const { id } of book.nodes) writeField(book, `node.${id}.title`, text("新渡口"));
+  expect(book.openings.map(({ label }) => label)).toEqual(["新渡口", "上船"]);
+});
+
 test("a story that begins with a greeting begins with the corrected one", () => {
   const draft = importWebsiteConfig('{"config":{"ai_opening_statements":"旧的问候。\\n又一句。"}}');
   inStudio(draft, { config: { ai_opening_statements: "次旧的问候。" } });
