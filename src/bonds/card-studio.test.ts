@@ -2,7 +2,10 @@
 import { expect, test } from "vitest";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
+import { updateDraft } from "../../service/replica-studio-drafts";
+import { importCardConfig } from "../../story/character-card";
 import { smallLibrary } from "../../story/fixtures";
+import { openingOf } from "../../story/world-engine";
 import { mountCharacterStudio } from "./card-studio";
 
 test("however often the authors' page has been drawn, a press makes one card, and leads back to its button", async () => {
@@ -25,4 +28,22 @@ test("however often the authors' page has been drawn, a press makes one card, an
   await isOpen(1);
   document.querySelector("dialog")?.close();
   expect(card?.isConnected).toBe(true);
+});
+
+test("a card that begins with its greeting begins with the corrected one, though its person was corrected before", () => {
+  const draft = importCardConfig('{"char_card":true,"config":{"ai_opening_statements":"旧的问候。"}}');
+  const db = { ...smallLibrary(), drafts: [draft] };
+  const ctx = { db, save: async () => {} } as unknown as PageContext;
+  const host = document.body.appendChild(document.createElement("div"));
+  mountCharacterStudio(ctx, host);
+  host.querySelector<HTMLElement>("[data-act=edit-card]")?.click();
+  const persona = document.querySelector("dialog [name=persona]") as HTMLTextAreaElement;
+  persona.value = "守灯人。";
+  persona.dispatchEvent(new Event("input", { bubbles: true }));
+  document.querySelector("dialog")?.close();
+  const saved = updateDraft(ctx, draft, { config: { ai_opening_statements: "新的问候。" } });
+  expect([saved?.book.characters[0]?.description, saved && openingOf(saved.book)?.text]).toEqual([
+    "守灯人。",
+    "新的问候。",
+  ]);
 });

@@ -23,7 +23,7 @@ import { isSameJson } from "../../story/media-json";
 import { packWorld, publicWorld, validateWorld } from "../../story/package-world";
 import { aboutPerson } from "../../story/people";
 import { fileName } from "../../story/plain-text";
-import { MAX_CONFIG_LENGTH } from "../../story/site-config-draft";
+import { MAX_CONFIG_LENGTH, storySettings } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
 import { openingOf, stamp } from "../../story/world-engine";
 import { speech } from "./bond-options";
@@ -229,9 +229,8 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     if (isRecord(siteConfig))
       book.siteConfig = {
         ...siteConfig,
-        opening_statement: greetingOf(book).text,
+        ...storySettings(book),
         pre_prompt: leadOf(book).description,
-        suggested_questions: [...(book.suggestedActions ?? [])],
         ...settings,
       };
     changes++;
