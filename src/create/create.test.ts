@@ -4,6 +4,7 @@ import type { SiteConfig, Turn } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { smallLibrary } from "../../story/fixtures";
+import { memoryRounds } from "../../story/narrator";
 import { startSave } from "../../story/world-engine";
 import { starterDraft } from "./book-edits";
 import { create } from "./create";
@@ -69,6 +70,7 @@ test("what another window saves while an author sets up the narration stays, bes
 
 test("rules that their author looks through and applies stay as they were written", async () => {
   const { draft, root } = openDraft({});
+  const rounds = memoryRounds(draft.book);
   const poem = "　　潮来，\n　　灯灭。";
   const words = ["Smith, John", "堤、岸"];
   const identityFields = [{ id: "job", label: "职业", options: ["剑客，擅长轻功", "医生"], required: false }];
@@ -80,6 +82,7 @@ test("rules that their author looks through and applies stay as they were writte
     await vi.waitFor(() => expect(document.querySelector("dialog")).toBeNull());
   }
   expect(draft.book).toMatchObject({ identityFields, worldEntries, narration, instructions: poem });
+  expect(memoryRounds(draft.book)).toBe(rounds);
 });
 
 test("an older work that was pasted to be converted is there again when its form was closed by mistake", () => {

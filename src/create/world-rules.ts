@@ -10,6 +10,7 @@ import { dialog, dotted } from "../../kit/world-ui";
 import { parseFlagText } from "../../story/author-model";
 import { checkRules, oversized } from "../../story/author-rules";
 import { isSameJson } from "../../story/media-json";
+import { memoryRounds } from "../../story/narrator";
 import { publicWorld, uid } from "../../story/package-world";
 import { changeIdentity } from "../../story/site-config-draft";
 import { ask, cancel } from "./author-dialogs";
@@ -279,8 +280,9 @@ function readPanel(form: FormData): Panel {
   return { title: trimmedEntry(form, "title"), items };
 }
 
-function narrationForm({ narration = {}, theme, language, instructions, siteConfig }: Book): Markup {
-  const memoryBudget = siteConfig?.memory_limit ?? narration.memoryBudget ?? 15;
+function narrationForm(book: Book): Markup {
+  const { narration = {}, theme, language, instructions, siteConfig } = book;
+  const memoryBudget = memoryRounds(book, narration, siteConfig ? 6 : 15);
   return html`
     ${choose("mode", "叙事方式", sceneModes, narration.mode ?? "mixed")}
     ${choose("theme", "正文主题", themes, theme ?? "inherit")}
