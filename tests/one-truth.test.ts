@@ -31,15 +31,20 @@ const free = smallBook({
   siteConfig: { pre_prompt: "雾港", opening_statement: "岸边没有人。" },
   nodes: [{ id: "quay", title: "码头", text: "岸边没有人。", encounters: [], choices: [] }],
 });
+const ebb = { ...free, id: "ebb", title: "退潮" };
 
 beforeAll(async () => {
   service = await startModelService();
   const saves = [
     smallSave([{ nodeId: "n0", text: "到了码头。" }], { id: "one", name: "第一次", book: isle, replicaIntro: true }),
     smallSave(["岸边没有人。"], { id: "two", name: "空岸一", book: free, replicaIntro: true }),
+    smallSave(["岸边没有人。"], { id: "three", name: "退潮一", book: ebb, replicaIntro: true }),
+    smallSave(["岸边没有人。"], { id: "four", name: "退潮二", book: ebb, replicaIntro: true }),
   ];
   driven = await drive({
-    profile: profileWith(smallLibrary({ books: [isle, free], saves, settings: { connections: [service.connection] } })),
+    profile: profileWith(
+      smallLibrary({ books: [isle, free, ebb], saves, settings: { connections: [service.connection] } }),
+    ),
   });
 });
 afterAll(async () => {
@@ -87,6 +92,28 @@ test("two windows and the main reader show one story, and a choice is never anot
   await a.getByText("到了山口。").first().waitFor();
   expect((await texts(a)).length).toBe((await texts(b)).length);
   await driven.page.click("[data-act=shelf]");
+  for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
+  await until(() => a.isClosed() && b.isClosed());
+});
+
+test("a turn that is played while its conversation opens in another window stands there too", async () => {
+  const a = await open({ kind: "play", bookId: "ebb", saveId: "four" });
+  const b = await open({ kind: "play", bookId: "ebb", saveId: "three" }, [a]);
+  for (const page of [a, b]) await page.locator("#l-draft:enabled").waitFor();
+  let goOn = () => {};
+  const isPlayed = new Promise<void>(done => (goOn = done));
+  await a.route("**/api/apps/config*", async route => {
+    await isPlayed;
+    await route.continue();
+  });
+  const asked = a.waitForResponse("**/api/conversations/messages*");
+  await a.locator(".wr-session", { hasText: "退潮一" }).click();
+  await asked;
+  service.reply("船靠岸了。");
+  await say(b, "等船");
+  await b.getByText("船靠岸了。").first().waitFor();
+  goOn();
+  await a.getByText("船靠岸了。").first().waitFor();
   for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
   await until(() => a.isClosed() && b.isClosed());
 });

@@ -356,6 +356,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     dropStored(play);
     void meetReturned(play);
     void awaitLeaving(line);
+    if (play.hasNews) void meetOthers(play);
   } catch (error) {
     if (!holds()) return;
     const failure = { state: "failed", message: describeRequestError(error) } as const;
@@ -443,6 +444,7 @@ export async function lookAnew(play: Play, holds: () => boolean): Promise<void> 
 
 /** Brings the page up to date in place. Whoever sends or corrects something here isn't disturbed; the end of that looks. */
 export async function meetOthers(play: Play): Promise<void> {
+  play.hasNews = play.state.opening.state !== "ready";
   if (!canMeet(play)) return;
   const holds = sameView(play);
   void loadModels(play);

@@ -54,6 +54,8 @@ export interface Play extends Store<PlayState> {
   stopEditing?: () => Promise<boolean>;
   /** The reader has been told that a refreshed reply doesn't come back. */
   knowsRefresh?: boolean;
+  /** Others may have changed something while a conversation was opening, which had been asked for before. */
+  hasNews?: boolean;
   /** The latest save of a message, which may have to wait for a new reply. */
   saving?: { stop: AbortController; isDone: Promise<boolean> };
 }
