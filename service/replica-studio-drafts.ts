@@ -14,7 +14,7 @@ import { uid, unpackWorld } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import {
   changeStory,
-  keepStandIns,
+  followCover,
   keepStyle,
   openingText,
   ordinaryDraft,
@@ -203,7 +203,7 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
   const keys = Object.keys({ ...previous.config, ...config });
   const changed = new Set(keys.filter(key => !isSameTree(config[key], previous.config[key])));
   applyConfig(book, { ...config, source_mode: draft.mode }, changed, previous.config);
-  keepStandIns(book, draft.book);
+  followCover(book, draft.book.cover);
   if (isCharacterCard(book)) changeLead(book, config, draft.book.title);
 
   const { created_at, draft_version, published_version } = previous.app;

@@ -92,11 +92,11 @@ export const storySettings = (book: Book): StorySettings => ({
   suggested_questions: [...(book.suggestedActions ?? [])],
 });
 
-/** Empty where a story begins with its greeting or its summary, as there is no opening. */
+/** Empty where a story has none and begins with its greeting. */
 function ownOpening(book: Book): string {
   const { siteConfig } = book;
   const text = openingOf(book)?.text ?? "";
-  return siteConfig && !siteConfig.opening_statement && text === openingText(siteConfig, book) ? "" : text;
+  return siteConfig && !siteConfig.opening_statement && text === openingText(siteConfig, {}) ? "" : text;
 }
 
 /** The pictures behind a story, as settings of the web studio. */
@@ -115,14 +115,11 @@ export function openSettings(book: Book): SiteConfig {
   return (book.siteConfig = isRecord(siteConfig) ? siteConfig : { ...(cover && { bg_image: cover }) });
 }
 
-/** Where a cover lies behind a story, or a summary is its opening, that is still so when it has changed. */
-export function keepStandIns(book: Book, { cover, summary }: Pick<Book, "cover" | "summary">): void {
-  const { siteConfig, sceneArt } = book;
-  if (!siteConfig) return;
+/** Where a cover lies behind a story, the one that takes its place does too. */
+export function followCover(book: Book, before: string | undefined): void {
+  const { cover, siteConfig, sceneArt } = book;
   // A configuration that has been read is known by its identity.
-  if (cover && siteConfig.bg_image === cover && !sceneArt) book.siteConfig = { ...siteConfig, bg_image: book.cover };
-  const opening = openingOf(book);
-  if (summary && opening?.text === summary && !siteConfig.opening_statement) opening.text = book.summary ?? "";
+  if (before && siteConfig?.bg_image === before && !sceneArt) book.siteConfig = { ...siteConfig, bg_image: cover };
 }
 
 /** Changes them in the story. With settings of the web studio it would have another narrator. */

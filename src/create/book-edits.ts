@@ -2,7 +2,8 @@ import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../con
 import { continueDraft, newDraft } from "../../story/author-model";
 import { isCharacterCard } from "../../story/book-kind";
 import { uid } from "../../story/package-world";
-import { keepStandIns, storySettings } from "../../story/site-config-draft";
+import { followCover } from "../../story/site-config-draft";
+import { openingOf } from "../../story/world-engine";
 
 /** What authors do to a book as a whole: its nodes, people and media, with everything that names them. */
 
@@ -11,10 +12,10 @@ export const nodeOf = ({ nodes }: Book, id: string): StoryNode | undefined =>
 
 /** Changes a book, and its settings where they said the same as it did, or nothing. */
 export function inStep<Result>(book: Book, change: () => Result): Result {
-  const { cover, summary } = book;
+  const { cover } = book;
   const before = new Map(saidTwice(book));
   const result = change();
-  keepStandIns(book, { cover, summary });
+  followCover(book, cover);
   const { siteConfig: settings } = book;
   for (const [name, said] of saidTwice(book)) {
     const known = settings?.[name];
@@ -27,7 +28,7 @@ export function inStep<Result>(book: Book, change: () => Result): Result {
 function saidTwice(book: Book): [name: string, said: string][] {
   const pictureOf = (id?: string) => book.assets?.find(asset => asset.id === id)?.data ?? "";
   return [
-    ["opening_statement", storySettings(book).opening_statement],
+    ["opening_statement", openingOf(book)?.text ?? ""],
     ["pre_prompt", book.narration?.style ?? ""],
     ["bg_image", pictureOf(book.sceneArt)],
     ["bg_mobile", pictureOf(book.sceneArtMobile)],

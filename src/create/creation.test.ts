@@ -230,23 +230,19 @@ test("words of a story that an author corrects among the studio's settings stay 
 const inStudio = (draft: Draft, change: object) =>
   Object.assign(draft, updateDraft({ db: { books: [], saves: [], drafts: [draft] } as never }, draft, { ...change }));
 
-const inEditor = ({ book }: Draft, change: object) => {
-  for (const [name, value] of Object.entries(change)) writeField(book, `book.${name}`, text(value));
-};
+const inEditor = ({ book }: Draft, { cover }: { cover: string }) => writeField(book, "book.cover", text(cover));
 
 test.each([
   ["the studio", inStudio],
   ["the local editor", inEditor],
-])("a cover lies behind a story, and a summary opens it, also when they are others since %s", (_name, write) => {
+])("a cover lies behind a story also when it is another one since %s", (_name, write) => {
   const [old, cover] = ["data:image/png;base64,ZmZm", "data:image/png;base64,Zm9v"];
-  const [story, untold] = [starterDraft(), importWebsiteConfig('{"summary":"旧的简介。","config":{}}')];
+  const story = starterDraft();
   story.book.cover = old;
   updateSiteField(story.book, "pre_text", text("雾里"));
   expect(configView(story.book).bg_image).toBe(old);
   write(story, { cover });
-  write(untold, { summary: "新的简介。" });
   expect(configView(story.book).bg_image).toBe(cover);
-  expect(startSave(untold.book, "一", "旅人").turns[0]?.text).toBe("新的简介。");
 });
 
 test("an opening is offered under its scene's new title, and under a name of its own as before", () => {

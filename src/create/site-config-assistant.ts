@@ -15,7 +15,6 @@ import { jsonIn, newest, startOf } from "../../story/plain-text";
 import { changeStory, openSettings } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
 import { openingOf } from "../../story/world-engine";
-import { inStep } from "./book-edits";
 import { updateSiteField, usualLore } from "./site-config-form";
 
 const fields = {
@@ -74,7 +73,7 @@ export function applyProposal(book: Book, found: Proposal): void {
   const { name, summary, world: written, suggested, opening, pre_prompt, ...texts } = found;
   const world = written ? withStory(book, written) : [];
   if (name) book.title = name;
-  if (summary) inStep(book, () => (book.summary = summary));
+  if (summary) book.summary = summary;
   if (!isRecord(book.siteConfig) && world.length === 0 && Object.keys(texts).length === 0) {
     changeStory(book, { opening_statement: opening, pre_prompt, suggested_questions: suggested });
     return;
