@@ -91,6 +91,11 @@ inEachHome({ books: [book], saves }, home => {
     // What is marked by the time that all of it has come is copied.
     await page.locator(".l-older").waitFor({ state: "detached" });
     const draft = page.locator("#l-draft");
+    await draft.evaluate(field =>
+      field.addEventListener("paste", event =>
+        field.setAttribute("data-types", String((event as ClipboardEvent).clipboardData?.types)),
+      ),
+    );
     await expect
       .poll(async () => {
         await draft.focus();
@@ -99,6 +104,7 @@ inEachHome({ books: [book], saves }, home => {
         return (await draft.inputValue()).match(/第\d+夜的灯/g)?.length;
       })
       .toBe(89);
+    expect(await draft.getAttribute("data-types"), "a document gets its looks too").toContain("text/html");
     await draft.fill("");
     await expect.poll(() => texts.count()).toBeLessThanOrEqual(atFirst);
 

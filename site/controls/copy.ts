@@ -10,14 +10,14 @@ export async function copy(text: string): Promise<void> {
 
 /**
  * Puts a text on the clipboard that is still on its way. Safari takes it only where it was promised while the button was
- * being pressed. `copyNow` does it elsewhere.
+ * being pressed.
  */
-export async function copyComing(text: Promise<string>, copyNow: (text: string) => unknown = copy): Promise<void> {
+export async function copyComing(text: Promise<string>): Promise<void> {
   const content = () => text.then(text => new Blob([text], { type: "text/plain" }));
   try {
     await navigator.clipboard.write([new ClipboardItem({ "text/plain": content() })]);
   } catch {
-    await copyNow(await text);
+    await copy(await text);
   }
 }
 

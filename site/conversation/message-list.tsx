@@ -15,7 +15,7 @@ import {
 import type { MessageRow, PlayConfig } from "../../contract/play";
 import { dropCaret, speak } from "../../kit/speak";
 import { choiceList } from "../../story/world-scene";
-import { copyComing } from "../controls/copy";
+import { copyComing, succeeds } from "../controls/copy";
 import { copiesAddresses } from "../controls/copy-address";
 import { Button } from "../controls/pieces";
 import { change, usePart } from "../controls/store";
@@ -220,8 +220,9 @@ function OlderMessages({ play, areAllWanted }: { play: Play; areAllWanted: boole
     // Whoever copies at once waits for them. That may be the very event by which the mark became known at the document.
     const copyAll = (event: ClipboardEvent) => {
       event.preventDefault();
-      const marked = all.then(() => String(getSelection()));
-      void copyComing(marked, () => document.execCommand("copy"));
+      // The command copies its looks too, where it may be given so late.
+      const marked = all.then(() => (document.execCommand("copy") ? Promise.reject() : String(getSelection())));
+      void succeeds(copyComing(marked));
     };
     addEventListener("copy", copyAll, { once: true });
     return () => removeEventListener("copy", copyAll);
