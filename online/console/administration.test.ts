@@ -137,6 +137,19 @@ test("a world that is taken down stays with its author and its readers, also whe
   expect(byApp.map(one => one.name)).toContain("雾港来信");
   const recent = await author.get<{ items: Experience[] }>("/experiences/recent");
   expect(recent.items.map(one => one.title)).toContain("雾港来信");
+
+  // Its keeper finds it in the queue with its readers, and isn't told that it is gone when it has been handed in anew.
+  const id = (await works())[0]?.id;
+  const handIn = async (summary: string) => {
+    await author.put(`/my/apps/${id}`, { summary });
+    await author.post(`/my/apps/${id}/publish`);
+    const { apps } = await keeper.get<{ apps: ReviewEntry[] }>("/admin/review?keywords=外婆的收音机");
+    return apps[0]?.review_revision_id;
+  };
+  const earlier = await handIn("夏天。");
+  expect(await keeper.get(`/admin/review/app?id=${id}`)).toMatchObject({ app: { play_count: played } });
+  await handIn("冬天。");
+  await expect(keeper.post("/admin/review", { revision_id: earlier, action: "approve" })).rejects.toThrow("作者已更新");
   await fresh.close();
 });
 

@@ -6,7 +6,7 @@ import { nameOf } from "../readers/people";
 import { existing, type Table, type UserCall } from "../requests/call";
 import { pageOf, readOptional, searchFor } from "../requests/fields";
 import { decide, type ReviewRecords, type Revision } from "../worlds/reviews";
-import { likesOf } from "../worlds/worlds";
+import { findBegun, likesOf } from "../worlds/worlds";
 
 /** Worlds that wait for a decision, and those that can be taken down. */
 export const reviewQueue: Table<ReviewRecords> = {
@@ -56,7 +56,7 @@ function inspect({ site }: UserCall<ReviewRecords>, { id }: Fields): InspectedWo
   const revision = existing(queueOf(site).find(one => one.world.id === id));
   const { book } = revision.world;
   const { app, config } = studioDraftView({ db: { books: [book], saves: [] } }, shelfEntry(book));
-  const world = site.worlds.get(book.id);
+  const world = findBegun(site, book.id);
   const { status, author_name } = entryOf(site, revision);
   const settings = { ...config };
   return {

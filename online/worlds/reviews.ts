@@ -5,7 +5,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { submissions } from "../content/submissions";
 import { type NoticeRecords, notify } from "../readers/notices";
 import type { User } from "../readers/people";
-import { alreadyHandled, existing } from "../requests/call";
+import { alreadyHandled } from "../requests/call";
 import { findBegun, newWorld, type World, type WorldRecords, type Worlds, worldOf } from "./worlds";
 
 export interface ReviewRecords extends WorldRecords, NoticeRecords {
@@ -54,7 +54,8 @@ export function decide(
   revisionId: string,
   { isApproved, note, mayTakeDown = false }: { isApproved: boolean; note: string; mayTakeDown?: boolean },
 ): void {
-  const revision = existing(site.revisions.find(one => one.id === revisionId));
+  const revision = site.revisions.find(one => one.id === revisionId);
+  if (!revision) throw new ServiceRefusal("作者已更新或删除这个作品，请重新查看后再操作。", 409);
   const { world, author_id, status } = revision;
   const { id, book } = world;
   if (status === "rejected" || (status === "approved" && (isApproved || !mayTakeDown))) throw alreadyHandled();
