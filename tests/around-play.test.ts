@@ -192,8 +192,8 @@ inEachHome({ books: [book], saves }, home => {
     await press("保存确认");
     await page.getByText("已保存到本次轮回").waitFor();
 
-    await writeElsewhere("别处写的。");
     await summary.fill("2. 信拆了。");
+    await writeElsewhere("别处写的。");
     await press("保存确认");
     await page.getByText("本轮回的记忆已经更新，请重新读取后再保存。").waitFor();
     await press("重新读取");
