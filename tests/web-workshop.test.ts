@@ -66,6 +66,7 @@ test("a novel from its first line to its submission, with a draft that a model w
   await expect.poll(() => textOf(page)).toBe("船舱");
   await page.getByRole("alertdialog").getByRole("button", { name: "应用结果" }).click();
   await expect.poll(() => textOf(page)).toBe(draft);
+  expect(await page.getByRole("button", { name: "预览生成候选" }).count()).toBe(0);
   site.models.reply();
 
   await page.getByRole("button", { name: "项目与发布" }).click();

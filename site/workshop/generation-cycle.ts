@@ -30,6 +30,8 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
   const { t } = useLanguage();
   const [quote, setQuote] = useState<PendingQuote | null>(null);
   const [shownJob, showJob] = useState("");
+  /** Ids of jobs whose results were taken into a work that had moved on, of which the service knows nothing. */
+  const [taken, setTaken] = useState<string[]>([]);
   const madeFrom = useSavedChapters(editor, work);
   const resultsOf = (job: GenerationJob, work: CreativeWork) => resultsInPlace(work, job, madeFrom(job));
   const jobs = useLoaded(
@@ -55,7 +57,7 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
 
   return {
     quote: quote?.work_id === work.id ? quote : null,
-    jobs: jobs.value ?? [],
+    jobs: (jobs.value ?? []).map(job => (taken.includes(job.id) ? { ...job, applied_at: unixNow() } : job)),
     result: jobs.value?.find(job => job.id === shownJob),
     resultsOf,
     showResult: (job: GenerationJob | null) => showJob(job?.id ?? ""),
@@ -114,6 +116,7 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
       const place = resultsOf(job, now).indexOf(chapter);
       // Only its text is new. The chapter may have been given another title meanwhile.
       take(
+        job,
         place < workRows(now).length
           ? updateRow(now, place, { text: chapter.text })
           : { ...now.content, chapters: [...(now.content.chapters ?? []), { ...chapter }] },
@@ -125,12 +128,13 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
       const { work } = editor.state;
       const outline = job.result?.content.production?.outline;
       if (work?.id !== job.work_id || !outline) return;
-      take({ ...work.content, production: { ...work.content.production, outline } });
+      take(job, { ...work.content, production: { ...work.content.production, outline } });
     },
   };
 
-  function take(content: CreativeWork["content"]): void {
+  function take({ id }: GenerationJob, content: CreativeWork["content"]): void {
     editWork(editor, { content });
+    setTaken(ids => [...ids, id]);
     showJob("");
     change(editor, { error: null, notice: "ip.label.unsaved" });
   }
