@@ -96,7 +96,7 @@ test("two windows and the main reader show one story, and a choice is never anot
   await until(() => a.isClosed() && b.isClosed());
 });
 
-test("a turn that is played while its conversation opens in another window stands there too", async () => {
+test("what is played while a conversation opens in another window, or is corrected there, stands there too", async () => {
   const a = await open({ kind: "play", bookId: "ebb", saveId: "four" });
   const b = await open({ kind: "play", bookId: "ebb", saveId: "three" }, [a]);
   for (const page of [a, b]) await page.locator("#l-draft:enabled").waitFor();
@@ -114,6 +114,13 @@ test("a turn that is played while its conversation opens in another window stand
   await b.getByText("船靠岸了。").first().waitFor();
   goOn();
   await a.getByText("船靠岸了。").first().waitFor();
+
+  // nor does a page look while somebody corrects a message there
+  await button(a, "✏ 编辑").last().click();
+  await button(b, "⑂ 分支").last().click();
+  await b.locator(".wr-session[aria-pressed=true]", { hasText: "分支" }).waitFor();
+  await a.locator(".wr-session", { hasText: "退潮二" }).click();
+  await a.locator(".wr-session", { hasText: "分支" }).waitFor();
   for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
   await until(() => a.isClosed() && b.isClosed());
 });

@@ -444,7 +444,7 @@ export async function lookAnew(play: Play, holds: () => boolean): Promise<void> 
 
 /** Brings the page up to date in place. Whoever sends or corrects something here isn't disturbed; the end of that looks. */
 export async function meetOthers(play: Play): Promise<void> {
-  play.hasNews = play.state.opening.state !== "ready";
+  play.hasNews = true;
   if (!canMeet(play)) return;
   const holds = sameView(play);
   void loadModels(play);
@@ -453,6 +453,7 @@ export async function meetOthers(play: Play): Promise<void> {
   try {
     const conversations = await listConversations(play);
     if (!holds()) return;
+    play.hasNews = false;
     change(play, { conversations });
   } catch (error) {
     if (holds() && isGone(error)) change(play, { world: null, alert: describeRequestError(error) });

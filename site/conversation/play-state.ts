@@ -54,7 +54,7 @@ export interface Play extends Store<PlayState> {
   stopEditing?: () => Promise<boolean>;
   /** The reader has been told that a refreshed reply doesn't come back. */
   knowsRefresh?: boolean;
-  /** Others may have changed something while a conversation was opening, which had been asked for before. */
+  /** Others may have changed something while the page couldn't look. The next conversation that opens looks again. */
   hasNews?: boolean;
   /** The latest save of a message, which may have to wait for a new reply. */
   saving?: { stop: AbortController; isDone: Promise<boolean> };
