@@ -298,7 +298,9 @@ test("a card is made of somebody, published, and played", async () => {
   // Notices keep clear of the draft, as in every story.
   await press("设置检查点");
   await press("保存检查点");
-  expect((await page.getByText("检查点已保存").boundingBox())?.y).toBeLessThan(200);
+  // It moves out of the dialog that closes.
+  const topOfNotice = async () => (await page.getByText("检查点已保存").boundingBox())?.y ?? Number.NaN;
+  await expect.poll(topOfNotice).toBeLessThan(200);
   await page.evaluate(() => document.querySelector<HTMLElement>("[data-act=shelf]")?.click());
   await press("返回联系人");
 });
