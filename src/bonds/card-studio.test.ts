@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
 import { updateDraft } from "../../service/replica-studio-drafts";
@@ -46,4 +46,21 @@ test("a card that begins with its greeting begins with the corrected one, though
     "守灯人。",
     "新的问候。",
   ]);
+});
+
+test("a new portrait takes the place of the old one behind the card's story too", async () => {
+  vi.stubGlobal("createImageBitmap", async () => ({ close() {} }));
+  const draft = importCardConfig('{"char_card":true,"config":{}}');
+  const old = "data:image/png;base64,AAAA";
+  Object.assign(draft.book, { cover: old, siteConfig: { ...draft.book.siteConfig, bg_image: old } });
+  const ctx = { db: smallLibrary({ drafts: [draft] }), save: async () => {} } as unknown as PageContext;
+  const host = document.body.appendChild(document.createElement("div"));
+  mountCharacterStudio(ctx, host);
+  host.querySelector<HTMLElement>("[data-act=edit-card]")?.click();
+  const picker = document.querySelector("dialog [type=file]") as HTMLInputElement;
+  Object.defineProperty(picker, "files", { value: [new File(["new"], "new.png", { type: "image/png" })] });
+  picker.dispatchEvent(new Event("change", { bubbles: true }));
+  await expect.poll(() => draft.book.cover).not.toBe(old);
+  document.querySelector("dialog")?.close();
+  expect(draft.book.siteConfig?.bg_image).toBe(draft.book.cover);
 });

@@ -23,7 +23,7 @@ import { isSameJson } from "../../story/media-json";
 import { packWorld, publicWorld, validateWorld } from "../../story/package-world";
 import { aboutPerson } from "../../story/people";
 import { fileName } from "../../story/plain-text";
-import { MAX_CONFIG_LENGTH, storySettings } from "../../story/site-config-draft";
+import { followCover, MAX_CONFIG_LENGTH, storySettings } from "../../story/site-config-draft";
 import { websiteConfig } from "../../story/site-config-export";
 import { openingOf, stamp } from "../../story/world-engine";
 import { speech } from "./bond-options";
@@ -252,7 +252,9 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
       if (!asset) return;
       const { data } = asset;
       meetNewBook();
+      const { cover } = book;
       book.cover = data;
+      followCover(book, cover);
       leadOf(book).avatar = data;
       showFace();
       changed({ char_avatar: data });
