@@ -102,7 +102,7 @@ export function goOnEditing(play: Play, editing: Editing): void {
 }
 
 function showEdit(play: Play, { id, kind, text }: Editing, refreshed: string): void {
-  const { messages, editing } = play.state;
+  const { messages, editing, refreshNote } = play.state;
   const at = messages.findIndex(row => row.id === id);
   const replyAt = refreshed ? messages.findIndex((row, index) => index > at && !row.query && row.id !== PENDING) : -1;
   change(play, {
@@ -112,6 +112,8 @@ function showEdit(play: Play, { id, kind, text }: Editing, refreshed: string): v
       return index === replyAt ? { ...row, answer: refreshed, edited: true, by_hand: false } : row;
     }),
     editing: editing?.id === id ? null : editing,
+    // It told of a text that has given way.
+    refreshNote: refreshNote?.state === "busy" ? refreshNote : null,
     info: kind === "answer" ? "✓ 回复已修改" : refreshed ? "✓ 已更新问题，AI 回复已自动刷新" : "✓ 问题已更新",
   });
 }

@@ -933,6 +933,18 @@ test("a refresh that fails isn't called done because the story has gone on elsew
   expect(play.state.refreshNote).toMatchObject({ state: "failed" });
 });
 
+test("why a reply couldn't be written anew is no longer told below one that a correction has brought", async () => {
+  const play = await visit();
+  await sendTurn(play, "点灯");
+  site.order("POST /apps/chat-messages", { refuse: [503, "稍后再试。"], times: 1 });
+  await refreshReply(play, play.state.messages.at(-1)?.id ?? "");
+  expect(play.state.refreshNote).toMatchObject({ state: "failed" });
+  await editMessage(play, play.state.messages.at(-2) as MessageRow);
+  change(play, { editing: play.state.editing && { ...play.state.editing, text: "点两盏灯" } });
+  await saveEdit(play);
+  expect(play.state).toMatchObject({ info: "✓ 已更新问题，AI 回复已自动刷新", refreshNote: null });
+});
+
 test("a reply is written anew also when the connection breaks on the way", async () => {
   const play = await visit();
   await say(play, "敲门");
