@@ -205,6 +205,13 @@ test("a model is told the beginning of a text file, and not another one that its
   ]);
 });
 
+test("an opening before the first action of a text file leaves a gap for who its player is, as it does elsewhere", () => {
+  const book = smallBook({ identityFields: [{ id: "name", label: "姓名" }] });
+  for (const node of book.nodes) node.text = "{{name}}，你来了。";
+  const save = importTranscript(book, "抄本", [{ query: "走", answer: "灯" }]);
+  expect(save.turns[0]?.text).toBe("……，你来了。");
+});
+
 test("a text file becomes one new conversation, whatever its book would add", async () => {
   const book: Partial<Book> = { siteConfig: { ai_opening_statements: "来了？" } };
   const window = playWindow({ books: [smallBook(book)], saves: [played(["雾", "灯"])] });

@@ -293,8 +293,8 @@ function rebuild(save: Save, msgs: unknown[]): void {
 function appendImportedTurn(save: Save, action: string, text: string, createdAt: string, isExact = false): void {
   const [opening, ...imported] = save.turns;
   if (!opening) return;
-  // It has brought a beginning of its own, and another one may have been drawn for the save.
-  if (!action && imported.length === 0) opening.text = "";
+  // It may have brought a beginning of its own, and another one may have been drawn for the save.
+  if (imported.length === 0) opening.text = action && filledOpening(save, opening.text);
   save.turns.push({
     ...cloneTree(opening),
     id: uid(),
