@@ -4,9 +4,9 @@ import { rowKey } from "../../kit/row-keys";
 import { onSaveKey } from "../../kit/save-key";
 import { useFreeFocus } from "../controls/keep-focus";
 import { Button, Choices, TextButton } from "../controls/pieces";
-import { useWords } from "../controls/reader";
+import { useKept, useWords } from "../controls/reader";
 import { RedirectTo } from "../controls/redirect-to";
-import { change, usePart } from "../controls/store";
+import { change, type Store, usePart } from "../controls/store";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { type DeskView, workKindLabel, written } from "../works/creative-work";
@@ -28,15 +28,22 @@ export const DeskRoute = (props: DeskProps) =>
   props.work.kind === "novel" ? <ProductionDesk {...props} /> : <RedirectTo to="/workshop?kind=novel" />;
 
 function ProductionDesk(props: DeskProps) {
-  const [zoom, setZoom] = useState(restingCanvas.zoom);
-  const [chosenModels, chooseModels] = useState<Wishes["chosenModels"]>({});
   useWholeWindow();
   const save = useEffectEvent(() => {
     if (props.dirty) props.onSave();
   });
   useEffect(() => onSaveKey(window, () => save()), []);
-  return <DeskOfWork key={props.work.id} page={props} {...{ zoom, setZoom, chosenModels, chooseModels }} />;
+  return <DeskOfWork key={props.work.id} page={props} />;
 }
+
+/** What stays as it is when another work is opened. */
+interface Habits extends Pick<Wishes, "chosenModels"> {
+  zoom: number;
+}
+const createHabits = (): Store<Habits> => ({
+  state: { zoom: restingCanvas.zoom, chosenModels: {} },
+  listeners: new Set(),
+});
 
 const noWish = { directorInstruction: "" };
 const wordsIn = (wish: typeof noWish) => (wish.directorInstruction ? wish : undefined);
@@ -53,22 +60,15 @@ function useWholeWindow(): void {
   }, []);
 }
 
-interface WorkParts {
-  page: DeskProps;
-  /** What stays as it is when another work is opened. */
-  zoom: number;
-  setZoom(zoom: number): void;
-  chosenModels: Wishes["chosenModels"];
-  chooseModels(models: Wishes["chosenModels"]): void;
-}
-
-function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkParts) {
+function DeskOfWork({ page }: { page: DeskProps }) {
   const { work, locked } = page;
   const { content } = work;
   const desk = useDesk(page);
   const { view, switchView, chapters, setProductionField } = desk;
   const written = useWords(`director ${work.id}`, noWish, wordsIn);
   const wish = usePart(written, state => state);
+  const habits = useKept("desk", createHabits);
+  const { zoom, chosenModels } = usePart(habits, state => state);
   const wishes = { ...wish, chosenModels };
   const assistant = useAssistant(page, chapters, wishes);
   const { candidate } = assistant;
@@ -81,7 +81,7 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
   const [places] = useState<TextPlaces>(() => new Map());
 
   function moveCanvas(place: CanvasPlace): void {
-    setZoom(place.zoom);
+    change(habits, { zoom: place.zoom });
     setPan(place.pan);
   }
 
@@ -175,7 +175,7 @@ function DeskOfWork({ page, zoom, setZoom, chosenModels, chooseModels }: WorkPar
             <DirectorPanel
               {...{ page, assistant, wishes }}
               onWish={({ chosenModels, directorInstruction }) => {
-                chooseModels(chosenModels);
+                change(habits, { chosenModels });
                 change(written, { directorInstruction });
               }}
             />

@@ -3,8 +3,10 @@ import { useState } from "react";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 import type { CreativeWork, GenerationJob, PlanStep } from "../../contract/works";
+import { OfReader } from "../controls/reader";
 import { createScreen } from "../controls/rendering";
 import { LanguageProvider } from "../languages/use-language";
+import { SessionProvider } from "../requests/session";
 import { smallNovel } from "../works/test-work";
 import { DeskRoute } from "./desk-frame";
 import type { DeskProps } from "./desk-props";
@@ -59,12 +61,15 @@ const calls = {
 
 async function open(of: CreativeWork) {
   const screen = createScreen();
-  const draw = (props: Partial<DeskProps> = {}, work = of) =>
+  /** Without a work, its author is elsewhere. */
+  const draw = (props: Partial<DeskProps> = {}, work: CreativeWork | null = of) =>
     screen.draw(
       <MemoryRouter>
-        <LanguageProvider>
-          <Page of={work} {...props} />
-        </LanguageProvider>
+        <SessionProvider>
+          <LanguageProvider>
+            <OfReader>{work && <Page of={work} {...props} />}</OfReader>
+          </LanguageProvider>
+        </SessionProvider>
       </MemoryRouter>,
     );
   await draw();
@@ -189,6 +194,7 @@ test("a model that was chosen writes for the next work, too", async () => {
     models.value = "tide-long";
     models.dispatchEvent(new Event("change", { bubbles: true }));
   });
+  await draw({}, null);
   await draw({ capabilities }, novel("渡口", "丙"));
   await press("AI 起草当前章节");
   expect(calls.onGenerate.mock.lastCall?.[3]).toBe("tide-long");
