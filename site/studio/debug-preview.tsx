@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
 import { copiesAddresses } from "../controls/copy-address";
 import { Button } from "../controls/pieces";
@@ -50,7 +50,7 @@ export function DebugPreview() {
   const answer = useRef<HTMLDivElement>(null);
   useEffect(() => () => running?.abort(), [running]);
   const text = useRef<HTMLDivElement>(null);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!text.current || !answer.current) return;
     const isFollowed = isAtEnd(answer.current);
     showMessage(text.current, output, { isArriving: true });
