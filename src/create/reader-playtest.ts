@@ -55,7 +55,8 @@ export function readerPreview(ctx: PageContext, draft: Book): void {
     close ??= openReader();
     const leave = () => void close?.();
     redraw = () => read(saveId);
-    const nav: ReaderNav = { shelf: leave, detail: leave, read, redraw };
+    // Also when a reply comes in a save that was left, what is drawn is the present one.
+    const nav: ReaderNav = { shelf: leave, detail: leave, read, redraw: () => redraw() };
     ctx.showReader(page, played, nav);
   }
 
