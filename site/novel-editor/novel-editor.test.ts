@@ -56,6 +56,12 @@ test("what wasn't saved stays kept while it is shown again, and until its writer
   expect(end).not.toHaveBeenCalled();
 });
 
+test("a picture that has come to the story since stands beside what wasn't saved", async () => {
+  const chapters = [{ ...chapterOf("1", "潮水。"), illustrations: [], imageCount: 0 }, chapterOf("2", "岸。")];
+  await openLeft("潮水。", [], { novel: { title: "海", revision: 1, chapters } as unknown as OpenedNovel });
+  expect(document.querySelector(".novel-count")?.textContent).toContain("1 幅");
+});
+
 test("a novel of which only a rewritten chapter was left is saved, and the chapter stays kept", async () => {
   const { keep } = await openLeft("潮。", [["1", "潮起。"]], { isSaved: true });
   expect(document.querySelector("[role=status]")?.textContent).toContain("可直接编辑");

@@ -160,7 +160,23 @@ export function layOut(
  * stands beside that text as a rewritten one; where the chapter is gone, beside the last.
  */
 function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | undefined {
-  if (goesOn(left, stored)) return left;
+  /** What the writer has changed stands, and else what others have made of it. */
+  const latest = <Value>(written: Value | undefined, before: Value | undefined, now: Value) =>
+    written === before ? now : (written ?? now);
+  /** The pictures that its turns have by now, as the writer has chosen among them. */
+  const withPictures = (chapter: OpenedChapter, now = chapter, mine?: OpenedChapter): OpenedChapter => {
+    const illustrations = now.illustrations
+      .filter(({ turnId }) => chapter.turnIds.includes(turnId))
+      .map(picture => {
+        const mark = mine?.illustrations.find(one => pictureKey(one) === pictureKey(picture));
+        return { ...picture, included: latest(mark?.included, !left.told.has(pictureKey(picture)), picture.included) };
+      });
+    return { ...chapter, illustrations, imageCount: illustrations.filter(({ included }) => included).length };
+  };
+  if (goesOn(left, stored)) {
+    const chapters = left.novel.chapters.map((mine, at) => withPictures(mine, stored.chapters[at], mine));
+    return { ...left, novel: { ...left.novel, chapters } };
+  }
   const revisions = new Map(left.revisions);
   const own = new Set(left.own);
   // What stood beside it already may be the writer's own, too.
@@ -168,21 +184,12 @@ function overNewer(left: UnsavedEdits, stored: OpenedNovel): UnsavedEdits | unde
     revisions.set(id, own.has(id) ? `${text}\n\n${revisions.get(id)}` : text);
     own.add(id);
   };
-  /** What the writer has changed stands, and else what others have made of it. */
-  const latest = <Value>(written: Value | undefined, before: Value | undefined, now: Value) =>
-    written === before ? now : (written ?? now);
   const title = latest(left.novel.title, left.told.get(TITLE), stored.title);
   const chapters = stored.chapters.map(chapter => {
     const mine = left.novel.chapters.find(({ id }) => id === chapter.id);
-    const illustrations = chapter.illustrations.map(picture => {
-      const mark = mine?.illustrations.find(one => pictureKey(one) === pictureKey(picture));
-      return { ...picture, included: latest(mark?.included, !left.told.has(pictureKey(picture)), picture.included) };
-    });
     const now = {
-      ...chapter,
+      ...withPictures(chapter, chapter, mine),
       title: latest(mine?.title, left.told.get(TITLE + chapter.id), chapter.title),
-      illustrations,
-      imageCount: illustrations.filter(({ included }) => included).length,
     };
     const before = left.told.get(now.id);
     const written = mine?.text ?? now.text;
