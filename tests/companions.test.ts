@@ -424,6 +424,7 @@ test("the small window shows who is here, answers, follows the settings, and goe
   const letters = page.locator(".bd-letters");
   await letters.press("Home");
   await expect.poll(() => letters.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+  await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))));
   answer();
   await refusal.waitFor({ state: "detached" });
   await page.getByText("风停了就走。").waitFor();

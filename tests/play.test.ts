@@ -385,6 +385,8 @@ inEachHome({ books, saves }, home => {
     await open(asking.id);
     const name = page.frameLocator("iframe[title=对话前设置]").locator("[name=name]");
     await name.fill("林舟");
+    // The form tells the page of it.
+    await until(() => page.evaluate(() => JSON.stringify(localStorage).includes("林舟")));
     await page.reload();
     await expect.poll(() => name.inputValue()).toBe("林舟");
     await page
